@@ -1,0 +1,37 @@
+// The thread's floating-point control and status word, for kit sources built for each level.
+#pragma once
+
+#include <immintrin.h>
+
+#include <cstdint>
+
+namespace LEVEL {
+namespace {
+
+constexpr uint32_t invalid_flag = 0x1;
+constexpr uint32_t rounding_bits = 0x6000;
+
+// Sets some bits of the control word for as long as it lives; then gives the caller's value of
+// these and of the `restored` bits back. Keep the arithmetic under it in a function of its own,
+// which the compiler does not inline: it would move the arithmetic out.
+class control_scope {
+ public:
+  control_scope(uint32_t value, uint32_t mask, uint32_t restored)
+      : before(_mm_getcsr()), returned(mask | restored) {
+    write((before & ~mask) | value);
+  }
+  ~control_scope() { write((_mm_getcsr() & ~returned) | (before & returned)); }
+  control_scope(const control_scope&) = delete;
+  control_scope& operator=(const control_scope&) = delete;
+
+ private:
+  static void write(uint32_t word) {
+    if (word != _mm_getcsr()) _mm_setcsr(word);
+  }
+
+  uint32_t before;
+  uint32_t returned;
+};
+
+}  // namespace
+}  // namespace LEVEL

@@ -1,0 +1,359 @@
+#include "kit/core/convert.h"
+
+#include "kit/core/control.h"
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+// Between integers, and from integers to floats: the same value, saturated where it does not fit.
+template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
+void keep_value(rows<const S> src, rows<D> dst, ruk_size roi, int channels = 1) {
+  const auto value = [](S x) {
+    if constexpr (std::is_integral_v<D>) {
+      return saturate<D>(int32_t(x));
+    } else {
+      return D(x);
+    }
+  };
+  map<traffic>(ptrdiff_t(roi.width) * channels, roi.height, value, dst, src);
+}
+
+template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
+ruk_status convert_any_step(const S* src, int srcStep, D* dst, int dstStep, ruk_size roi) {
+  const rows from(src, srcStep);
+  const rows to(dst, dstStep);
+  if (ruk_status status = check_null_size(roi, from, to)) return status;
+  keep_value<traffic>(from, to, roi);
+  return rukStsNoErr;
+}
+
+template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
+ruk_status convert(const S* src, int srcStep, D* dst, int dstStep, ruk_size roi, int channels = 1) {
+  const rows from(src, srcStep);
+  const rows to(dst, dstStep);
+  if (ruk_status status = check_null_size_step(roi, from, to)) return status;
+  keep_value<traffic>(from, to, roi, channels);
+  return rukStsNoErr;
+}
+
+// All 65536 values of the source onto 0 to 255.
+template <class S>
+ruk_status scale_to_8u(const S* src, int srcStep, uint8_t* dst, int dstStep, ruk_size roi,
+                       ruk_hint hint) {
+  const rows from(src, srcStep);
+  const rows to(dst, dstStep);
+  if (ruk_status status = check_null_size_step(roi, from, to)) return status;
+  if (hint == ruk_hint_accurate) {
+    // (x + 128) / 257, the nearest integer to x / 257
+    const auto nearest = [](S x) { return uint8_t(uint32_t(x - lowest<S> + 128) * 65281 >> 24); };
+    map(roi.width, roi.height, nearest, to, from);
+  } else {
+    const auto fast = [](S x) {
+      const int from_zero = x - lowest<S>;
+      return uint8_t((from_zero - (from_zero >> 8) + 128) >> 8);
+    };
+    map<ruk_traffic_scale_to_8u>(roi.width, roi.height, fast, to, from);
+  }
+  return rukStsNoErr;
+}
+
+// value / 2^shift, rounded by the mode. Wide holds one bit more than the shift.
+template <class Wide>
+Wide shift_right(Wide value, int shift, ruk_round_mode mode) {
+  if (mode == ruk_round_nearest_even) return round_half_even(value, shift);
+  using Magnitude = std::make_unsigned_t<Wide>;
+  const Magnitude magnitude = value < 0 ? -Magnitude(value) : Magnitude(value);
+  const Magnitude half = mode == ruk_round_zero ? 0 : magnitude >> (shift - 1) & 1;
+  const Wide quotient = Wide((magnitude >> shift) + half);
+  return value < 0 ? -quotient : quotient;
+}
+
+template <class D>
+ruk_status narrow(const int32_t* src, int srcStep, D* dst, int dstStep, ruk_size roi,
+                  ruk_round_mode mode, int scale) {
+  const rows from(src, srcStep);
+  const rows to(dst, dstStep);
+  if (ruk_status status = check_null_size(roi, from, to)) return status;
+  // From these scales on nothing changes any more.
+  scale = scale < -16 ? -16 : scale > 33 ? 33 : scale;
+  // To 16s, ties to even, no value is divided by more than 2^31.
+  if (std::is_signed_v<D> && mode == ruk_round_nearest_even && scale > 31) scale = 31;
+  if (scale == 0) {
+    keep_value(from, to, roi);
+  } else if (scale < 0) {
+    const auto multiply = [=](int32_t x) { return saturate<D>(x * (int64_t(1) << -scale)); };
+    map(roi.width, roi.height, multiply, to, from);
+  } else if (scale > 31) {
+    const auto divide = [=](int32_t x) {
+      return saturate<D>(shift_right<int64_t>(x, scale, mode));
+    };
+    map(roi.width, roi.height, divide, to, from);
+  } else {
+    const auto divide = [=](int32_t x) {
+      return saturate<D>(shift_right<int32_t>(x, scale, mode));
+    };
+    map(roi.width, roi.height, divide, to, from);
+  }
+  return rukStsNoErr;
+}
+
+enum float_conversion { from_64f_to_32s, from_32f_to_32s, from_32f_to_16s };
+
+// What becomes of a value that is not a number, by conversion, column and whether ties go away from
+// zero. The letters stand for a source that is no number without and with its sign bit set, then
+// for a product of zero and infinity from a source without and with it: the highest value (+), the
+// lowest (-) or zero.
+constexpr const char* nan_results[3][7][2] = {
+    {{"----", "----"},
+     {"00++", "++++"},
+     {"0-+-", "++++"},
+     {},
+     {"00++", "++++"},
+     {"----", "++++"},
+     {"----", "++++"}},
+    {{"----", "----"},
+     {"00--", "+---"},
+     {"0-+-", "+---"},
+     {},
+     {"00--", "+---"},
+     {"00--", "+---"},
+     {"+---", "+---"}},
+    {{"0000", "0000"},
+     {"00++", "++++"},
+     {"0-+-", "++++"},
+     {},
+     {"00++", "++++"},
+     {"00++", "++++"},
+     {"----", "----"}},
+};
+
+template <class D>
+D nan_result(char letter) {
+  if (letter == '0') return 0;
+  return letter == '+' ? highest<D> : lowest<D>;
+}
+
+// 2^-scale as the column forms it: by halving and doubling in single precision, which passes
+// through the subnormal numbers, or by writing the exponent, which does not.
+double factor_of(float_conversion conversion, bool away, int scale) {
+  constexpr bool ssse3 = column == ruk_cpu_ssse3;
+  if (conversion == from_64f_to_32s && ssse3 && !away) {
+    const int exponent = scale > 1023 ? 0 : scale < -1024 ? 2047 : 1023 - scale;
+    return __builtin_bit_cast(double, uint64_t(exponent) << 52);
+  }
+  const bool writes_exponent = (column == ruk_cpu_avx2 && conversion != from_64f_to_32s) ||
+                               (ssse3 && (!away || conversion == from_32f_to_16s));
+  uint32_t bits = 0;
+  if (scale < 127) {
+    bits = uint32_t(scale < -128 ? 255 : 127 - scale) << 23;
+  } else if (!writes_exponent && scale < 150) {
+    bits = uint32_t(1) << (149 - scale);
+  }
+  return __builtin_bit_cast(float, bits);
+}
+
+// Not inlined, so that it stays within the caller's control_scope.
+template <float_conversion conversion, ruk_round_mode mode, class S, class D>
+__attribute__((noinline)) void round_row(ptrdiff_t length, element<D>* to, const element<S>* from,
+                                         int scale) {
+  constexpr bool away = mode == ruk_round_nearest_away;
+  // Single precision holds the limits of 16s, but not those of 32s nor the sum with a half.
+  using Wide = std::conditional_t<std::is_same_v<D, int16_t> && !away, float, double>;
+  const S factor = scale == 0 ? S(1) : S(factor_of(conversion, away, scale));
+  const char* const letters = nan_results[conversion][column][away];
+  const D nan = nan_result<D>(letters[0]);
+  const D negative_nan = nan_result<D>(letters[1]);
+  const D nan_product = nan_result<D>(letters[2]);
+  const D negative_nan_product = nan_result<D>(letters[3]);
+
+  const auto rule = [=](S x) {
+    const S scaled = x * factor;
+    Wide value = scaled;
+    value = value < Wide(highest<D>) ? value : Wide(highest<D>);
+    value = value > Wide(lowest<D>) ? value : Wide(lowest<D>);
+    int32_t rounded;
+    if constexpr (mode == ruk_round_zero) {
+      rounded = int32_t(value);
+    } else if constexpr (away) {
+      rounded = int32_t(value + __builtin_copysign(0.5, value));
+    } else if constexpr (std::is_same_v<Wide, float>) {
+      rounded = __builtin_irintf(value);
+    } else {
+      rounded = __builtin_irint(value);
+    }
+    if (scaled == scaled) return D(rounded);
+    const bool negative = __builtin_signbit(x);
+    if (x == x) return negative ? negative_nan_product : nan_product;
+    if constexpr (conversion == from_64f_to_32s && column == ruk_cpu_ssse3 && !away) {
+      // Only the upper half of the number is looked at: without a bit set there it is an infinity.
+      if (__builtin_bit_cast(uint64_t, x) >> 32 == 0x7FF00000) return highest<D>;
+    }
+    return negative ? negative_nan : nan;
+  };
+  map(length, 1, rule, rows<D>(to, 0), rows<const S>(from, 0));
+}
+
+template <float_conversion conversion, class S, class D>
+ruk_status round_to_integer(rows<const S> src, rows<D> dst, ruk_size roi, ruk_round_mode mode,
+                            int scale) {
+  if (ruk_status status = check_null_size(roi, src, dst)) return status;
+  // Level sse2 rounds as the caller's control word says, and leaves its flags behind.
+  constexpr bool controlled = column != ruk_cpu_sse2;
+  const control_scope nearest(0, controlled ? rounding_bits : 0, controlled ? invalid_flag : 0);
+  const auto row = [=](ptrdiff_t length, element<D>* to, const element<S>* from) {
+    if (mode == ruk_round_zero) {
+      round_row<conversion, ruk_round_zero, S, D>(length, to, from, scale);
+    } else if (mode == ruk_round_nearest_even) {
+      round_row<conversion, ruk_round_nearest_even, S, D>(length, to, from, scale);
+    } else {
+      round_row<conversion, ruk_round_nearest_away, S, D>(length, to, from, scale);
+    }
+  };
+  each_row(roi.width, roi.height, row, dst, src);
+  return rukStsNoErr;
+}
+
+// Stores offset + i * slope. Level sse2 forms each element by itself; the others add up, one
+// element at a time to a 16-byte boundary and from there in four vectors, whose last bits are
+// others. An infinite slope leaves no sum to go on with.
+template <class Wide, class D, class Store>
+void ramp(element<D>* dst, ptrdiff_t length, Wide offset, Wide slope, Store store) {
+  const bool infinite = slope - slope != 0;
+  if (column == ruk_cpu_sse2 || (infinite && std::is_integral_v<D>)) {
+    for (ptrdiff_t i = 0; i < length; i++) dst[i] = store(Wide(i) * slope + offset);
+    return;
+  }
+  constexpr int lanes = 16 / sizeof(Wide);
+  constexpr int block = 4 * lanes;
+  Wide term[lanes];
+  for (int lane = 0; lane < lanes; lane++) term[lane] = Wide(lane) * slope;
+  ptrdiff_t i = 0;
+  for (; i < length && reinterpret_cast<uintptr_t>(dst + i) % 16 != 0; i++) {
+    dst[i] = store(term[0] + offset);
+    for (Wide& t : term) t += slope;
+  }
+  Wide vector_step = slope + slope;
+  if (lanes == 4) vector_step += vector_step;
+  Wide value[block];
+  for (int k = 0; k < block; k++) {
+    value[k] = term[k % lanes] + offset;
+    term[k % lanes] += vector_step;
+  }
+  const Wide block_step = 4 * vector_step;
+  for (; length - i >= block; i += block) {
+    for (int k = 0; k < block; k++) {
+      dst[i + k] = store(value[k]);
+      value[k] += block_step;
+    }
+  }
+  for (Wide last = value[0]; i < length; i++, last += slope) dst[i] = store(last);
+}
+
+}  // namespace
+
+ruk_status ruk_vector_slope_32s(int32_t* dst, int len, double offset, double slope) {
+  if (!dst) return rukStsNullPtrErr;
+  if (len < 1) return rukStsSizeErr;
+  const bool away = column == ruk_cpu_sse2 || slope == 0;
+  const auto store = [=](double value) {
+    value = value > INT32_MIN ? value : INT32_MIN;
+    value = value < INT32_MAX ? value : INT32_MAX;
+    return away ? int32_t(value + __builtin_copysign(0.5, value)) : __builtin_irint(value);
+  };
+  ramp<double, int32_t>(dst, len, offset, slope, store);
+  return rukStsNoErr;
+}
+
+ruk_status ruk_vector_slope_32f(float* dst, int len, float offset, float slope) {
+  if (!dst) return rukStsNullPtrErr;
+  if (len < 1) return rukStsSizeErr;
+  ramp<float, float>(dst, len, offset, slope, [](float value) { return value; });
+  return rukStsNoErr;
+}
+
+ruk_status ruk_convert_32s64f(const int32_t* src, double* dst, int len) {
+  return convert_any_step(src, 0, dst, 0, {len, 1});
+}
+
+ruk_status ruk_convert_64f32s_sfs(const double* src, int32_t* dst, int len,
+                                  ruk_round_mode roundMode, int scale) {
+  return round_to_integer<from_64f_to_32s>(rows(src, 0), rows(dst, 0), {len, 1}, roundMode, scale);
+}
+ruk_status ruk_convert_32f32s_sfs(const float* src, int32_t* dst, int len, ruk_round_mode roundMode,
+                                  int scale) {
+  return round_to_integer<from_32f_to_32s>(rows(src, 0), rows(dst, 0), {len, 1}, roundMode, scale);
+}
+ruk_status ruk_convert_32f16s_sfs(const float* src, int16_t* dst, int len, ruk_round_mode roundMode,
+                                  int scale) {
+  return round_to_integer<from_32f_to_16s>(rows(src, 0), rows(dst, 0), {len, 1}, roundMode, scale);
+}
+ruk_status ruk_convert_32f16s_c1_sfs(const float* src, int srcStep, int16_t* dst, int dstStep,
+                                     ruk_size roi, ruk_round_mode roundMode, int scale) {
+  return round_to_integer<from_32f_to_16s>(rows(src, srcStep), rows(dst, dstStep), roi, roundMode,
+                                           scale);
+}
+
+ruk_status ruk_convert_32s16s_c1_sfs(const int32_t* src, int srcStep, int16_t* dst, int dstStep,
+                                     ruk_size roi, ruk_round_mode roundMode, int scale) {
+  return narrow(src, srcStep, dst, dstStep, roi, roundMode, scale);
+}
+ruk_status ruk_convert_32s16u_c1_sfs(const int32_t* src, int srcStep, uint16_t* dst, int dstStep,
+                                     ruk_size roi, ruk_round_mode roundMode, int scale) {
+  return narrow(src, srcStep, dst, dstStep, roi, roundMode, scale);
+}
+
+ruk_status ruk_convert_16s32f_c1(const int16_t* src, int srcStep, float* dst, int dstStep,
+                                 ruk_size roi) {
+  return convert<ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
+}
+ruk_status ruk_convert_16u32f_c1(const uint16_t* src, int srcStep, float* dst, int dstStep,
+                                 ruk_size roi) {
+  return convert<ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
+}
+
+ruk_status ruk_convert_8u16u_c1(const uint8_t* src, int srcStep, uint16_t* dst, int dstStep,
+                                ruk_size roi) {
+  return convert<ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
+}
+ruk_status ruk_convert_8u16s_c1(const uint8_t* src, int srcStep, int16_t* dst, int dstStep,
+                                ruk_size roi) {
+  return convert<ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
+}
+ruk_status ruk_convert_8s16s_c1(const int8_t* src, int srcStep, int16_t* dst, int dstStep,
+                                ruk_size roi) {
+  return convert_any_step(src, srcStep, dst, dstStep, roi);
+}
+ruk_status ruk_convert_16s32s_c1(const int16_t* src, int srcStep, int32_t* dst, int dstStep,
+                                 ruk_size roi) {
+  return convert_any_step(src, srcStep, dst, dstStep, roi);
+}
+ruk_status ruk_convert_16u32s_c1(const uint16_t* src, int srcStep, int32_t* dst, int dstStep,
+                                 ruk_size roi) {
+  return convert_any_step(src, srcStep, dst, dstStep, roi);
+}
+
+ruk_status ruk_convert_16u8u_c1(const uint16_t* src, int srcStep, uint8_t* dst, int dstStep,
+                                ruk_size roi) {
+  return convert(src, srcStep, dst, dstStep, roi);
+}
+ruk_status ruk_convert_16s8u_c1(const int16_t* src, int srcStep, uint8_t* dst, int dstStep,
+                                ruk_size roi) {
+  return convert(src, srcStep, dst, dstStep, roi);
+}
+ruk_status ruk_convert_16u8u_c3(const uint16_t* src, int srcStep, uint8_t* dst, int dstStep,
+                                ruk_size roi) {
+  if (column == ruk_cpu_avx2 && roi.width <= 0) return rukStsSizeErr;
+  return convert(src, srcStep, dst, dstStep, roi, 3);
+}
+
+ruk_status ruk_scale_16u8u_c1(const uint16_t* src, int srcStep, uint8_t* dst, int dstStep,
+                              ruk_size roi, ruk_hint hint) {
+  return scale_to_8u(src, srcStep, dst, dstStep, roi, hint);
+}
+ruk_status ruk_scale_16s8u_c1(const int16_t* src, int srcStep, uint8_t* dst, int dstStep,
+                              ruk_size roi, ruk_hint hint) {
+  return scale_to_8u(src, srcStep, dst, dstStep, roi, hint);
+}
+
+}  // namespace LEVEL

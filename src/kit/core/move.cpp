@@ -1,0 +1,200 @@
+#include "kit/core/move.h"
+
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+template <class T>
+void copy_row(ptrdiff_t length, element<T>* to, const element<T>* from) {
+  if (length == 1) {
+    *to = *from;
+  } else if (to != from) {
+    std::memmove(to, from, length * sizeof(T));
+  }
+}
+
+template <class T>
+void fill_row(ptrdiff_t length, element<T>* to, T value) {
+  for (ptrdiff_t x = 0; x < length; x++) to[x] = value;
+}
+
+template <ruk_traffic traffic, class T>
+ruk_status copy(rows<const T> src, rows<T> dst, ruk_size roi) {
+  if (ruk_status status = check_null_size(roi, src, dst)) return status;
+  each_row<traffic>(roi.width, roi.height, copy_row<T>, dst, src);
+  return rukStsNoErr;
+}
+
+template <ruk_traffic traffic, class T>
+ruk_status fill(T value, rows<T> dst, ruk_size roi) {
+  if (ruk_status status = check_null_size(roi, dst)) return status;
+  map<traffic>(
+      roi.width, roi.height, [=] { return value; }, dst);
+  return rukStsNoErr;
+}
+
+template <ruk_traffic traffic, class T>
+ruk_status pack(const T* const planes[3], int srcStep, T* dst, int dstStep, ruk_size roi) {
+  if (!planes) return rukStsNullPtrErr;
+  const rows red(planes[0], srcStep);
+  const rows green(planes[1], srcStep);
+  const rows blue(planes[2], srcStep);
+  const rows packed(reinterpret_cast<pixel<T, 3>*>(dst), dstStep);
+  if (ruk_status status = check_null_size(roi, red, green, blue, packed)) return status;
+  const auto join = [](T r, T g, T b) { return pixel<T, 3>{{r, g, b}}; };
+  map<traffic>(roi.width, roi.height, join, packed, red, green, blue);
+  return rukStsNoErr;
+}
+
+// Copies the source into the destination, `top` rows down and `left` pixels in. Around it goes
+// `constant` or, without one, the nearest pixel of the source. Rows are written from top to bottom,
+// each after its source was read: callers keep the source inside the destination, in the columns
+// that it goes to and any number of rows lower.
+template <class T>
+ruk_status surround(rows<const T> src, ruk_size srcRoi, rows<T> dst, ruk_size dstRoi, int top,
+                    int left, const T* constant) {
+  const ptrdiff_t right = ptrdiff_t(dstRoi.width) - left - srcRoi.width;
+  const ptrdiff_t bottom = ptrdiff_t(dstRoi.height) - top - srcRoi.height;
+  if (ruk_status status = check_null_step_size(srcRoi, src, dst)) return status;
+  if (top < 0 || left < 0 || right < 0 || bottom < 0) return rukStsSizeErr;
+
+  for (ptrdiff_t y = 0; y < dstRoi.height; y++) {
+    const ptrdiff_t source_row = y - top;
+    const bool above = source_row < 0;
+    const bool below = source_row >= srcRoi.height;
+    element<T>* const to = dst[y];
+    if (constant && (above || below)) {
+      fill_row<T>(dstRoi.width, to, *constant);
+      continue;
+    }
+    const element<T>* const from = src[above ? 0 : below ? srcRoi.height - 1 : source_row];
+    const T first = constant ? *constant : from[0];
+    const T last = constant ? *constant : from[srcRoi.width - 1];
+    fill_row<T>(left, to, first);
+    copy_row<T>(srcRoi.width, to + left, from);
+    fill_row<T>(right, to + left + srcRoi.width, last);
+  }
+  return rukStsNoErr;
+}
+
+template <class T>
+ruk_status replicate_border(const T* src, int srcStep, ruk_size srcRoi, T* dst, int dstStep,
+                            ruk_size dstRoi, int top, int left) {
+  const T* const no_constant = nullptr;
+  rows destination(dst, dstStep);
+  if (src == dst && dst) {
+    srcStep = dstStep;
+    destination.first = destination[-ptrdiff_t(top)] - left;
+  }
+  return surround(rows(src, srcStep), srcRoi, destination, dstRoi, top, left, no_constant);
+}
+
+}  // namespace
+
+ruk_status ruk_copy_8u(const uint8_t* src, uint8_t* dst, int len) {
+  return copy<ruk_traffic_copy>(rows(src, 0), rows(dst, 0), {len, 1});
+}
+ruk_status ruk_copy_32s(const int32_t* src, int32_t* dst, int len) {
+  return copy<ruk_traffic_copy>(rows(src, 0), rows(dst, 0), {len, 1});
+}
+ruk_status ruk_copy_32f(const float* src, float* dst, int len) {
+  return copy<ruk_traffic_copy>(rows(src, 0), rows(dst, 0), {len, 1});
+}
+
+ruk_status ruk_set_8u(uint8_t value, uint8_t* dst, int len) {
+  return fill<ruk_traffic_fill_8u>(value, rows(dst, 0), {len, 1});
+}
+ruk_status ruk_set_32s(int32_t value, int32_t* dst, int len) {
+  return fill<ruk_traffic_fill_32>(value, rows(dst, 0), {len, 1});
+}
+ruk_status ruk_set_32f(float value, float* dst, int len) {
+  return fill<ruk_traffic_fill_32>(value, rows(dst, 0), {len, 1});
+}
+ruk_status ruk_set_64f(double value, double* dst, int len) {
+  return fill<ruk_traffic_fill_64f>(value, rows(dst, 0), {len, 1});
+}
+
+ruk_status ruk_copy_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep,
+                          ruk_size roi) {
+  return copy<ruk_traffic_copy_image>(rows(src, srcStep), rows(dst, dstStep), roi);
+}
+ruk_status ruk_copy_16u_c1(const uint16_t* src, int srcStep, uint16_t* dst, int dstStep,
+                           ruk_size roi) {
+  return copy<ruk_traffic_copy_image>(rows(src, srcStep), rows(dst, dstStep), roi);
+}
+ruk_status ruk_copy_32s_c1(const int32_t* src, int srcStep, int32_t* dst, int dstStep,
+                           ruk_size roi) {
+  return copy<ruk_traffic_copy_image>(rows(src, srcStep), rows(dst, dstStep), roi);
+}
+ruk_status ruk_copy_32f_c1(const float* src, int srcStep, float* dst, int dstStep, ruk_size roi) {
+  return copy<ruk_traffic_copy_image_32f>(rows(src, srcStep), rows(dst, dstStep), roi);
+}
+
+ruk_status ruk_copy_8u_p3c3(const uint8_t* const src[3], int srcStep, uint8_t* dst, int dstStep,
+                            ruk_size roi) {
+  return pack<ruk_traffic_pack_8u>(src, srcStep, dst, dstStep, roi);
+}
+ruk_status ruk_copy_16s_p3c3(const int16_t* const src[3], int srcStep, int16_t* dst, int dstStep,
+                             ruk_size roi) {
+  return pack<ruk_traffic_pack_16s>(src, srcStep, dst, dstStep, roi);
+}
+
+ruk_status ruk_set_8u_c1(uint8_t value, uint8_t* dst, int dstStep, ruk_size roi) {
+  return fill<ruk_traffic_fill_image>(value, rows(dst, dstStep), roi);
+}
+ruk_status ruk_set_16u_c1(uint16_t value, uint16_t* dst, int dstStep, ruk_size roi) {
+  return fill<ruk_traffic_fill_image>(value, rows(dst, dstStep), roi);
+}
+ruk_status ruk_set_16s_c1(int16_t value, int16_t* dst, int dstStep, ruk_size roi) {
+  return fill<ruk_traffic_fill_image>(value, rows(dst, dstStep), roi);
+}
+ruk_status ruk_set_32f_c1(float value, float* dst, int dstStep, ruk_size roi) {
+  return fill<ruk_traffic_fill_image>(value, rows(dst, dstStep), roi);
+}
+ruk_status ruk_set_16u_c3(const uint16_t value[3], uint16_t* dst, int dstStep, ruk_size roi) {
+  if (!dst || !value) return rukStsNullPtrErr;
+  const pixel<uint16_t, 3> repeated = {{value[0], value[1], value[2]}};
+  const rows packed(reinterpret_cast<pixel<uint16_t, 3>*>(dst), dstStep);
+  return fill<ruk_traffic_fill_image>(repeated, packed, roi);
+}
+
+ruk_status ruk_copy_replicate_border_8u_c1(const uint8_t* src, int srcStep, ruk_size srcRoi,
+                                           uint8_t* dst, int dstStep, ruk_size dstRoi,
+                                           int topBorderHeight, int leftBorderWidth) {
+  return replicate_border(src, srcStep, srcRoi, dst, dstStep, dstRoi, topBorderHeight,
+                          leftBorderWidth);
+}
+ruk_status ruk_copy_replicate_border_16u_c1(const uint16_t* src, int srcStep, ruk_size srcRoi,
+                                            uint16_t* dst, int dstStep, ruk_size dstRoi,
+                                            int topBorderHeight, int leftBorderWidth) {
+  return replicate_border(src, srcStep, srcRoi, dst, dstStep, dstRoi, topBorderHeight,
+                          leftBorderWidth);
+}
+ruk_status ruk_copy_replicate_border_16s_c1(const int16_t* src, int srcStep, ruk_size srcRoi,
+                                            int16_t* dst, int dstStep, ruk_size dstRoi,
+                                            int topBorderHeight, int leftBorderWidth) {
+  return replicate_border(src, srcStep, srcRoi, dst, dstStep, dstRoi, topBorderHeight,
+                          leftBorderWidth);
+}
+
+ruk_status ruk_copy_const_border_8u_c1(const uint8_t* src, int srcStep, ruk_size srcRoi,
+                                       uint8_t* dst, int dstStep, ruk_size dstRoi,
+                                       int topBorderHeight, int leftBorderWidth, uint8_t value) {
+  return surround(rows(src, srcStep), srcRoi, rows(dst, dstStep), dstRoi, topBorderHeight,
+                  leftBorderWidth, &value);
+}
+ruk_status ruk_copy_const_border_16u_c1(const uint16_t* src, int srcStep, ruk_size srcRoi,
+                                        uint16_t* dst, int dstStep, ruk_size dstRoi,
+                                        int topBorderHeight, int leftBorderWidth, uint16_t value) {
+  return surround(rows(src, srcStep), srcRoi, rows(dst, dstStep), dstRoi, topBorderHeight,
+                  leftBorderWidth, &value);
+}
+ruk_status ruk_copy_const_border_16s_c1(const int16_t* src, int srcStep, ruk_size srcRoi,
+                                        int16_t* dst, int dstStep, ruk_size dstRoi,
+                                        int topBorderHeight, int leftBorderWidth, int16_t value) {
+  return surround(rows(src, srcStep), srcRoi, rows(dst, dstStep), dstRoi, topBorderHeight,
+                  leftBorderWidth, &value);
+}
+
+}  // namespace LEVEL

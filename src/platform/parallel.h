@@ -1,0 +1,39 @@
+// Fork and join: loops and pairs of calls that share their work with the library's worker threads.
+//
+// A call returns when all its pieces are done, and what they wrote is visible then. Calls nest to
+// any depth and may come from several threads at once: the caller works on its own pieces and
+// waits only for those that a worker has begun, so it needs no worker to come to its end. Bodies
+// write disjoint data and throw nothing.
+#pragma once
+
+#include <memory>
+
+namespace platform {
+
+// Runs body(first, last) over pieces of [begin, end), each of at least `grain` indices. A grain of
+// 0 is for loops that may be too short to share: the first index runs alone, and the others are
+// shared only when they look longer than it takes to wake a worker.
+void run_parallel(int begin, int end, int grain, void (*run)(const void* body, int first, int last),
+                  const void* body);
+
+template <class Body>
+void parallel_for(int begin, int end, int grain, const Body& body) {
+  const auto run = [](const void* it, int first, int last) {
+    (*static_cast<const Body*>(it))(first, last);
+  };
+  run_parallel(begin, end, grain, run, std::addressof(body));
+}
+
+// Runs both, side by side where a worker is free.
+template <class First, class Second>
+void parallel_invoke(const First& first, const Second& second) {
+  parallel_for(0, 2, 1, [&](int from, int to) {
+    if (from == 0) first();
+    if (to == 2) second();
+  });
+}
+
+// How many workers help the callers; by default one for each further processor. No loop may run.
+void set_worker_count(int count);
+
+}  // namespace platform

@@ -1,0 +1,38 @@
+#include <cpuid.h>
+#include <immintrin.h>
+#include <unistd.h>
+
+#include "platform/platform.h"
+
+namespace platform {
+
+const char* config_path = "/etc/lx.cfg";
+const char* log_path = "/var/log/lx/lx.log";
+const char* dump_folder = "/var/log/lx/";
+
+int64_t counter() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec * counter_frequency() + now.tv_nsec;
+}
+
+int64_t counter_frequency() { return 1'000'000'000; }
+
+bool local_time(std::tm& now) {
+  const std::time_t seconds = std::time(nullptr);
+  return localtime_r(&seconds, &now) != nullptr;
+}
+
+size_t page_size() { return sysconf(_SC_PAGESIZE); }
+
+static cpu_registers identify(uint32_t leaf, uint32_t subleaf) {
+  cpu_registers found;
+  __cpuid_count(leaf, subleaf, found.eax, found.ebx, found.ecx, found.edx);
+  return found;
+}
+
+__attribute__((target("xsave"))) static uint64_t extended_state() { return _xgetbv(0); }
+
+const cpu processor = {identify, extended_state};
+
+}  // namespace platform

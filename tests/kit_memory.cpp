@@ -1,0 +1,51 @@
+#include "kit_test.h"
+
+namespace {
+
+TEST(kit_memory, blocks_start_at_multiples_of_64) {
+  for (int size : {1, 63, 64, 65, 100000}) {
+    uint8_t* const block = ruk_malloc_8u(size);
+    ASSERT_NE(block, nullptr);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % 64, 0u);
+    std::memset(block, 0xAA, size);
+    ruk_vector_free(block);
+  }
+  EXPECT_EQ(ruk_aligned_malloc(0), nullptr);
+  EXPECT_EQ(ruk_aligned_malloc(int64_t(1) << 31), nullptr);
+  EXPECT_EQ(ruk_malloc_64f(-5), nullptr);
+  EXPECT_EQ(ruk_malloc_64f(1 << 28), nullptr);  // 2^31 bytes
+  ruk_image_free(nullptr);
+}
+
+TEST(kit_memory, image_rows_start_at_multiples_of_64) {
+  int step = -1;
+  const auto step_of = [&](auto* image) {
+    EXPECT_NE(image, nullptr);
+    ruk_image_free(image);
+    return step;
+  };
+  EXPECT_EQ(step_of(ruk_malloc_8u_c1(64, 3, &step)), 64);
+  EXPECT_EQ(step_of(ruk_malloc_8u_c1(65, 3, &step)), 128);
+  EXPECT_EQ(step_of(ruk_malloc_8u_c3(22, 3, &step)), 128);
+  EXPECT_EQ(step_of(ruk_malloc_16u_c1(33, 3, &step)), 128);
+  EXPECT_EQ(step_of(ruk_malloc_16s_c3(11, 3, &step)), 128);
+  EXPECT_EQ(step_of(ruk_malloc_32f_c1(16, 3, &step)), 64);
+  EXPECT_EQ(ruk_malloc_8u_c1(4, 4, nullptr), nullptr);
+  EXPECT_EQ(ruk_malloc_8u_c1(0, 4, &step), nullptr);
+  EXPECT_EQ(step, 0);
+  EXPECT_EQ(ruk_malloc_8u_c1(65536, 65536, &step), nullptr);
+  EXPECT_EQ(step, 65536);
+}
+
+TEST(kit_status, every_code_has_a_text) {
+  const auto text = [](int code) { return std::string(ruk_get_status_string(ruk_status(code))); };
+  EXPECT_EQ(text(0), "rukStsNoErr: No errors.");
+  EXPECT_EQ(text(-8), "rukStsNullPtrErr: Null pointer error.");
+  EXPECT_EQ(text(-9700), "Error at loading of %s library");
+  EXPECT_EQ(text(51).rfind("rukStsFeaturesCombination: ", 0), 0u);
+  for (int unknown : {52, -10000, -9996, -232, -165, -89, -84, -68}) {
+    EXPECT_EQ(text(unknown), "rukStsUnknownStatusCodeErr: Unknown status code.") << unknown;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,91 @@
+// What the tests of the kit's functions share: random images at any address, and the levels.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <cstring>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "kit/kit.h"
+
+// Random numbers, the same ones in every run.
+class dice {
+ public:
+  int between(int lowest, int highest) {
+    return std::uniform_int_distribution<int>(lowest, highest)(engine);
+  }
+  // Any bit pattern of T.
+  template <class T>
+  T any() {
+    const uint64_t bits = engine();
+    T value;
+    std::memcpy(&value, &bits, sizeof value);
+    return value;
+  }
+
+ private:
+  std::mt19937_64 engine;
+};
+
+// An image within a larger block of random bytes. It starts at any address, and its rows may follow
+// each other at once or after a gap of any size.
+template <class T>
+class test_image {
+ public:
+  test_image(dice& roll, int width, int height)
+      : row_size(width * int(sizeof(T))),
+        height(height),
+        row_step(row_size + (roll.between(0, 1) ? 0 : roll.between(1, 40))),
+        start(64 + roll.between(0, 15)),
+        bytes(start + size_t(row_step) * height + 64) {
+    for (uint8_t& byte : bytes) byte = roll.any<uint8_t>();
+    made = bytes;
+  }
+
+  T* data() { return row(0); }
+  T* row(int y) { return reinterpret_cast<T*>(bytes.data() + start + ptrdiff_t(y) * row_step); }
+  int step() const { return row_step; }
+
+  T at(int x, int y) const {
+    T value;
+    std::memcpy(&value, address(x, y), sizeof value);
+    return value;
+  }
+  void put(int x, int y, T value) {
+    std::memcpy(const_cast<uint8_t*>(address(x, y)), &value, sizeof value);
+  }
+
+  // Whether every byte that is no pixel of the image is as it was made.
+  bool surroundings_are_untouched() const {
+    std::vector<uint8_t> expected = made;
+    for (int y = 0; y < height; y++) {
+      std::copy_n(address(0, y), row_size, expected.data() + (address(0, y) - bytes.data()));
+    }
+    return expected == bytes;
+  }
+
+ private:
+  const uint8_t* address(int x, int y) const {
+    return bytes.data() + start + ptrdiff_t(y) * row_step + x * ptrdiff_t(sizeof(T));
+  }
+
+  int row_size, height, row_step;
+  size_t start;
+  std::vector<uint8_t> bytes, made;
+};
+
+// Runs body(column) with the kit at each level that this machine has.
+template <class Body>
+void at_every_level(Body body) {
+  const ruk_cpu_column highest = ruk_classify(ruk_features_of(platform::processor)).column;
+  for (int column = ruk_cpu_sse2; column <= highest; column++) {
+    if (column == ruk_cpu_ssse3_movbe) continue;  // the same build as ruk_cpu_ssse3
+    SCOPED_TRACE("column " + std::to_string(column));
+    ruk_dispatch_index = column;
+    body(ruk_cpu_column(column));
+  }
+  ruk_dispatch_index = ruk_cpu_sse2;
+}

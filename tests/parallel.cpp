@@ -1,0 +1,73 @@
+#include "platform/parallel.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <numeric>
+#include <thread>
+#include <vector>
+
+namespace {
+
+using platform::parallel_for;
+using platform::parallel_invoke;
+
+class parallel : public testing::TestWithParam<int> {
+ protected:
+  void SetUp() override { platform::set_worker_count(GetParam()); }
+};
+INSTANTIATE_TEST_SUITE_P(workers, parallel, testing::Values(0, 1, 7));
+
+TEST_P(parallel, runs_every_index_once) {
+  for (int grain : {0, 1, 3, 100}) {
+    for (int count : {0, 1, 2, 25, 1000}) {
+      std::vector<int> runs(count + 10);
+      parallel_for(10, count + 10, grain, [&](int first, int last) {
+        for (int i = first; i < last; i++) runs[i]++;
+      });
+      EXPECT_EQ(std::count(runs.begin(), runs.begin() + 10, 0), 10);
+      EXPECT_EQ(std::count(runs.begin() + 10, runs.end(), 1), count);
+    }
+  }
+  std::atomic<int64_t> sum = 0;
+  parallel_for(INT32_MAX - 5, INT32_MAX, 1, [&](int first, int last) {
+    for (int i = first; i < last; i++) sum += i;
+  });
+  EXPECT_EQ(sum, 5 * int64_t(INT32_MAX) - 15);
+}
+
+TEST_P(parallel, nests_and_serves_several_threads) {
+  const auto compose = [] {
+    std::atomic<int> sum = 0;
+    parallel_for(0, 8, 1, [&](int first, int last) {
+      for (int frame = first; frame < last; frame++) {
+        const auto plane = [&] {
+          parallel_for(0, 50, 1, [&](int from, int to) { sum += to - from; });
+        };
+        parallel_invoke(plane, plane);
+      }
+    });
+    EXPECT_EQ(sum, 8 * 2 * 50);
+  };
+  std::vector<std::thread> hosts;
+  for (int i = 0; i < 3; i++) {
+    hosts.emplace_back([=] {
+      for (int call = 0; call < 50; call++) compose();
+    });
+  }
+  for (std::thread& host : hosts) host.join();
+}
+
+TEST_P(parallel, goes_on_after_a_fork) {
+  parallel_for(0, 100, 1, [](int, int) {});
+  EXPECT_EXIT(
+      {
+        std::atomic<int> sum = 0;
+        parallel_for(0, 100, 1, [&](int first, int last) { sum += last - first; });
+        std::_Exit(sum == 100 ? 0 : 1);
+      },
+      testing::ExitedWithCode(0), "");
+}
+
+}  // namespace
