@@ -1,0 +1,35 @@
+#include "api/library.h"
+
+#include <new>
+
+#include "api/config.h"
+#include "base/log.h"
+#include "kit/core/cpu.h"
+#include "kit/core/status.h"
+
+void qz_lx_core_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_env* env,
+                     const qz_lx_mem_callbacks* mem) {
+  qz_lx_settings settings = qz_lx_read_settings();
+  settings.log.env = env;
+  qz_lx_log_init(settings.log_dest, settings.log);  // without a logger all messages are dropped
+  if (!out) {
+    LX_LOG(ERROR, QZ_LX_INIT, "NULL pointer passed as argument.");
+    return;
+  }
+  *out = new (std::nothrow) qz_lx_context{acc, env, mem};
+  if (!*out) {
+    LX_LOG(ERROR, QZ_LX_INIT, "Failed to allocate LX context.");
+    return;
+  }
+  const ruk_status status = ruk_init_cpu_dispatch();
+  if (status < 0) {
+    LX_LOG(ERROR, QZ_LX_INIT, "RUK call failure %s", ruk_get_status_string(status));
+  }
+}
+
+void qz_lx_core_uninit(qz_lx_context* ctx) {
+  qz_lx_timestamp_flag = false;
+  qz_lx_dump_mask = 0;
+  qz_lx_log_uninit();
+  delete ctx;
+}

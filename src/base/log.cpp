@@ -1,0 +1,183 @@
+#include "base/log.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <mutex>
+#include <optional>
+
+#include "platform/platform.h"
+
+bool qz_lx_timestamp_flag = false;
+uint32_t qz_lx_dump_mask = 0;
+
+namespace {
+
+struct logger {
+  qz_lx_log_config config;
+  std::FILE* stream;  // null when the host's callbacks take the lines
+  char timestamp[64];
+};
+
+std::optional<logger> installed;
+
+// Held while a line is written. A callback of the host may call the library, which logs again.
+std::recursive_mutex writing;
+
+// The beginning of a line, or a whole line for the host. What does not fit is cut off.
+class line_text {
+ public:
+  void add(const char* format, ...) __attribute__((format(printf, 2, 3))) {
+    va_list arguments;
+    va_start(arguments, format);
+    add(format, arguments);
+    va_end(arguments);
+  }
+  void add(const char* format, va_list arguments) {
+    const int added = std::vsnprintf(text + length, sizeof text - length, format, arguments);
+    if (added > 0) length = std::min(length + added, sizeof text - 1);
+  }
+  const char* c_str() const { return text; }
+
+ private:
+  char text[1000] = {};
+  size_t length = 0;
+};
+
+void add_time(line_text& line) {
+  if (!installed->config.print_time) return;
+  qz_lx_time_stamp now;
+  qz_lx_get_time_stamp(&now);
+  const uint64_t milliseconds = now.seconds * uint64_t(1000) + now.microseconds / 1000;
+  line.add("[%llu]", static_cast<unsigned long long>(installed->stream ? uint32_t(milliseconds)
+                                                                       : milliseconds));
+}
+
+using callback = void (*)(const char* line, void* reserved);
+
+// Who takes a line of this level, where the host takes the lines.
+callback callback_for(qz_lx_log_level level) {
+  if (installed->stream) return nullptr;
+  const qz_lx_log_env& host = *installed->config.env;
+  if (level <= QZ_LX_LOG_ERROR && host.error) return host.error;
+  if (level <= QZ_LX_LOG_INFO && host.info) return host.info;
+  return host.debug;
+}
+
+// Writes the formatted text behind the beginning of its line.
+void write(line_text& line, callback host, const char* end, const char* format, va_list arguments) {
+  const std::lock_guard lock(writing);
+  if (std::FILE* stream = installed->stream) {
+    std::fputs(line.c_str(), stream);
+    std::vfprintf(stream, format, arguments);
+    std::fputs(end, stream);
+    std::fflush(stream);
+  } else if (host) {
+    line.add(format, arguments);
+    host(line.c_str(), nullptr);
+  }
+}
+
+}  // namespace
+
+int qz_lx_log_init(int32_t destination, const qz_lx_log_config& config) {
+  if (installed) {
+    LX_LOG(ERROR, QZ_LX_LOGGER, "QZ_LX_LOGGER: Logger already initialized");
+    return -1;
+  }
+  std::FILE* stream = nullptr;
+  if (destination == QZ_LX_LOG_DEST_FILE) {
+    stream = std::fopen(config.filename, "w");
+    if (!stream) {
+      std::fprintf(stderr, "QZ_LX_LOGGER: Could not open log file %s", config.filename);
+      std::fputs("QZ_LX_LOGGER: Could not initialize file logger, check file path/name\n", stderr);
+      return -1;
+    }
+  } else if (destination == QZ_LX_LOG_DEST_CONSOLE) {
+    stream = stdout;
+  } else if (destination != QZ_LX_LOG_DEST_EXTERNAL) {
+    return 0;
+  } else if (!config.env) {
+    std::fputs("QZ_LX_LOGGER: External logging environment isn't provided\n", stderr);
+    std::fputs("QZ_LX_LOGGER: Could not initialize external logger\n", stderr);
+    return -1;
+  }
+  installed = {config, stream, {}};
+  qz_lx_log_update_timestamp();
+  return 0;
+}
+
+void qz_lx_log_uninit() {
+  if (installed && installed->stream && installed->stream != stdout) {
+    std::fclose(installed->stream);
+  }
+  installed.reset();
+}
+
+int qz_lx_log_message(qz_lx_log_level level, const char* module, const char* function,
+                      const char* source_line, const char* format, ...) {
+  if (!installed) return -1;
+  const qz_lx_log_config& config = installed->config;
+  if (level > config.log_level) return 0;
+  line_text line;
+  add_time(line);
+  if (config.print_level) line.add("[%c]", "FEWIDT"[level]);
+  if (config.print_module_name || config.print_func_name || config.print_line) {
+    line.add("[%s:%s:%s] ", config.print_module_name ? module : "",
+             config.print_func_name ? function : "", config.print_line ? source_line : "");
+  }
+  va_list arguments;
+  va_start(arguments, format);
+  write(line, callback_for(level), "\n", format, arguments);
+  va_end(arguments);
+  return 0;
+}
+
+int qz_lx_log_plain(const char* format, ...) {
+  if (!installed) return -1;
+  if (installed->config.log_level < QZ_LX_LOG_INFO) return 0;
+  line_text line;
+  add_time(line);
+  va_list arguments;
+  va_start(arguments, format);
+  write(line, installed->stream ? nullptr : installed->config.env->info, "", format, arguments);
+  va_end(arguments);
+  return 0;
+}
+
+int32_t qz_lx_log_get_level() { return installed ? installed->config.log_level : 0; }
+
+int32_t qz_lx_log_get_frame_level() { return installed ? installed->config.log_frame_level : 0; }
+
+std::string qz_lx_log_get_dump_dir() { return installed ? installed->config.dirname : ""; }
+
+std::string qz_lx_log_get_timestamp() {
+  const std::lock_guard lock(writing);
+  return installed ? installed->timestamp : "";
+}
+
+void qz_lx_log_update_timestamp() {
+  std::tm now;
+  if (!installed || !platform::local_time(now)) return;
+  const std::lock_guard lock(writing);
+  std::strftime(installed->timestamp, sizeof installed->timestamp, "%Y%m%d_%H%M%S", &now);
+}
+
+void qz_lx_get_time_stamp(qz_lx_time_stamp* out) {
+  const int64_t frequency = platform::counter_frequency();
+  const int64_t now = platform::counter();
+  out->seconds = int32_t(now / frequency);
+  out->microseconds = int32_t(now % frequency * 1000000 / frequency);
+}
+
+void qz_lx_log_timing(const char* stage, int stage_number, uint32_t second_number,
+                      const qz_lx_time_stamp* end, const qz_lx_time_stamp* start) {
+  const int64_t microseconds =
+      (int64_t(end->seconds) - start->seconds) * 1000000 + end->microseconds - start->microseconds;
+  const long milliseconds = std::max<long>(microseconds / 1000, 1);
+  std::tm now;
+  if (!platform::local_time(now)) return;
+  qz_lx_log_plain("%30s (%02d): %08u consumed %4ld ms @ (%04d-%02d-%02d, %02d:%02d:%02d)\n", stage,
+                  stage_number, second_number, milliseconds, now.tm_year + 1900, now.tm_mon + 1,
+                  now.tm_mday, now.tm_hour, now.tm_min, now.tm_sec);
+}

@@ -1,0 +1,80 @@
+// The library's log, and what its settings switch on: timing lines and debug dumps.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "lx.h"
+
+enum qz_lx_log_level : int32_t {
+  QZ_LX_LOG_FATAL = 0,
+  QZ_LX_LOG_ERROR,
+  QZ_LX_LOG_WARNING,
+  QZ_LX_LOG_INFO,
+  QZ_LX_LOG_DEBUG,
+  QZ_LX_LOG_TRACE,
+};
+
+enum qz_lx_log_dest : int32_t {
+  QZ_LX_LOG_DEST_FILE = 0,
+  QZ_LX_LOG_DEST_CONSOLE,
+  QZ_LX_LOG_DEST_EXTERNAL,  // the host's callbacks
+};
+
+struct qz_lx_log_config {
+  char filename[1024] = "";            // of the log file
+  char dirname[1024] = "";             // the folder of the dumps
+  int32_t log_level = QZ_LX_LOG_INFO;  // messages above it are dropped
+  int32_t log_frame_level = 0;         // dumps above it are not written
+  bool print_level = true;
+  bool print_time = false;
+  bool print_module_name = true;
+  bool print_func_name = false;
+  bool print_line = false;
+  const qz_lx_log_env* env = nullptr;
+};
+
+// Installs the one logger: 0, or -1 after a complaint on the standard error stream. An unknown
+// destination installs none, and all messages are dropped. Neither call may overlap another call
+// of the library.
+int qz_lx_log_init(int32_t destination, const qz_lx_log_config& config);
+void qz_lx_log_uninit();
+
+// Writes one line: 0, or -1 without a logger. May be called from any thread.
+int qz_lx_log_message(qz_lx_log_level level, const char* module, const char* function,
+                      const char* line, const char* format, ...)
+    __attribute__((format(printf, 5, 6)));
+
+// The same, in the name of the function that it stands in: LX_LOG(ERROR, QZ_LX_HDR, "...", ...).
+#define LX_LOG(level, module, ...) \
+  qz_lx_log_message(QZ_LX_LOG_##level, #module, __func__, LX_TEXT(__LINE__), __VA_ARGS__)
+#define LX_TEXT(number) LX_TEXT_OF(number)
+#define LX_TEXT_OF(number) #number
+
+// Writes text as it stands, without level, module or line feed.
+int qz_lx_log_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// 0 and empty without a logger.
+int32_t qz_lx_log_get_level();
+int32_t qz_lx_log_get_frame_level();
+std::string qz_lx_log_get_dump_dir();
+
+// The time that names the dumps of one compose call, such as 20150101_123000: first that of the
+// installation.
+std::string qz_lx_log_get_timestamp();
+void qz_lx_log_update_timestamp();
+
+// Process-wide: whether stages write timing lines, and the dumps asked for, a bit each.
+extern bool qz_lx_timestamp_flag;
+extern uint32_t qz_lx_dump_mask;
+
+struct qz_lx_time_stamp {
+  int32_t seconds;
+  int32_t microseconds;
+};
+void qz_lx_get_time_stamp(qz_lx_time_stamp* out);
+
+// Writes what a stage took, at least 1 ms. Callers take their stamps only while timing lines are
+// switched on.
+void qz_lx_log_timing(const char* stage, int stage_number, uint32_t second_number,
+                      const qz_lx_time_stamp* end, const qz_lx_time_stamp* start);

@@ -1,0 +1,48 @@
+// A camera host as the library sees it: its log keeps the lines, and its files lie in a folder of
+// their own.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "base/log.h"
+#include "platform/platform.h"
+
+using lines = std::vector<std::string>;
+
+// What the callbacks of host_log took, each line behind the name of its callback.
+inline lines host_lines;
+
+inline constexpr qz_lx_log_env host_log = {
+    [](const char* line, void*) { host_lines.push_back("debug " + std::string(line)); },
+    [](const char* line, void*) { host_lines.push_back("error " + std::string(line)); },
+    [](const char* line, void*) { host_lines.push_back("info " + std::string(line)); }};
+
+inline lines take_host_lines() { return std::exchange(host_lines, {}); }
+
+// A folder that lasts as long as the test.
+class test_folder {
+ public:
+  test_folder() {
+    std::string name = std::filesystem::temp_directory_path() / "lx_XXXXXX";
+    path = mkdtemp(name.data());
+  }
+  ~test_folder() { std::filesystem::remove_all(path); }
+
+  std::string file(const std::string& name) const { return path / name; }
+
+ private:
+  std::filesystem::path path;
+};
+
+inline std::string content_of(const std::string& path) {
+  std::ostringstream content;
+  content << std::ifstream(path).rdbuf();
+  return content.str();
+}

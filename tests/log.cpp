@@ -1,0 +1,131 @@
+#include "base/log.h"
+
+#include <cstring>
+#include <thread>
+
+#include "host.h"
+
+namespace {
+
+using testing::ExitedWithCode;
+
+class log : public testing::Test {
+ protected:
+  void TearDown() override {
+    qz_lx_log_uninit();
+    take_host_lines();
+  }
+
+  qz_lx_log_config config = {.dirname = "/dumps", .env = &host_log};
+};
+
+void write_one_of_each_level() {
+  for (int level = QZ_LX_LOG_FATAL; level <= QZ_LX_LOG_TRACE; level++) {
+    qz_lx_log_message(qz_lx_log_level(level), "M", "f", "7", "%d", level);
+  }
+}
+
+TEST_F(log, sends_each_level_to_its_callback) {
+  const auto taken = [&](qz_lx_log_env env, int level) {
+    config.env = &env;
+    config.log_level = level;
+    EXPECT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config), 0);
+    write_one_of_each_level();
+    EXPECT_EQ(qz_lx_log_plain("plain\n"), 0);
+    qz_lx_log_uninit();
+    return take_host_lines();
+  };
+  const auto [debug, error, info] = host_log;
+  EXPECT_EQ(taken({debug, error, info}, 5),
+            (lines{"error [F][M::] 0", "error [E][M::] 1", "info [W][M::] 2", "info [I][M::] 3",
+                   "debug [D][M::] 4", "debug [T][M::] 5", "info plain\n"}));
+  EXPECT_EQ(taken({debug, nullptr, info}, 1), (lines{"info [F][M::] 0", "info [E][M::] 1"}));
+  EXPECT_EQ(taken({debug, nullptr, nullptr}, 3), (lines{"debug [F][M::] 0", "debug [E][M::] 1",
+                                                        "debug [W][M::] 2", "debug [I][M::] 3"}));
+  EXPECT_EQ(taken({nullptr, error, info}, 5).size(), 5u);
+  EXPECT_EQ(taken({nullptr, nullptr, nullptr}, 5), lines{});
+}
+
+TEST_F(log, puts_together_what_the_settings_ask_for) {
+  config.print_level = config.print_module_name = false;
+  config.print_line = config.print_func_name = true;
+  ASSERT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config), 0);
+  const std::string line = std::to_string(__LINE__ + 1);
+  LX_LOG(ERROR, QZ_LX_HDR, "HDR instance not %s.", "set");
+  EXPECT_EQ(take_host_lines(), lines{"error [:TestBody:" + line + "] HDR instance not set."});
+
+  const std::string long_text(2000, 'x');
+  LX_LOG(ERROR, QZ_LX_HDR, "%s", long_text.c_str());
+  EXPECT_EQ(take_host_lines()[0].size(), 999 + std::strlen("error "));
+}
+
+TEST_F(log, writes_whole_lines_from_many_threads_to_a_file) {
+  const test_folder folder;
+  const std::string path = folder.file("lx.log");
+  std::strcpy(config.filename, path.c_str());
+  config.print_time = true;
+  ASSERT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_FILE, config), 0);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; i++) {
+    threads.emplace_back([] {
+      for (int j = 0; j < 100; j++) LX_LOG(ERROR, M, "%s", "a line of the log");
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  std::istringstream written(content_of(path));
+  int count = 0;
+  for (std::string line; std::getline(written, line); count++) {
+    EXPECT_EQ(line.substr(line.find(']')), "][E][M::] a line of the log");
+    EXPECT_LE(std::stoull(line.substr(1)), UINT32_MAX);
+  }
+  EXPECT_EQ(count, 400);
+}
+
+TEST_F(log, writes_timing_lines) {
+  ASSERT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config), 0);
+  const auto consumed = [](qz_lx_time_stamp start, qz_lx_time_stamp end) {
+    qz_lx_log_timing("stage", 3, 42, &end, &start);
+    const std::string line = take_host_lines().at(0);
+    EXPECT_EQ(line.back(), '\n');
+    return line.substr(0, line.find(" @"));
+  };
+  const std::string stage = "info                          stage (03): 00000042 consumed ";
+  EXPECT_EQ(consumed({5, 999900}, {6, 300}), stage + "   1 ms");
+  EXPECT_EQ(consumed({5, 0}, {7, 500000}), stage + "2500 ms");
+  EXPECT_EQ(consumed({5, 0}, {5005, 0}), stage + "5000000 ms");
+}
+
+TEST_F(log, is_installed_once) {
+  EXPECT_EQ(qz_lx_log_message(QZ_LX_LOG_ERROR, "", "", "", "dropped"), -1);
+  EXPECT_EQ(qz_lx_log_plain("dropped"), -1);
+  EXPECT_EQ(qz_lx_log_get_level(), 0);
+  EXPECT_EQ(qz_lx_log_get_dump_dir() + qz_lx_log_get_timestamp(), "");
+  EXPECT_EQ(qz_lx_log_init(7, config), 0);
+  EXPECT_EQ(qz_lx_log_get_level(), 0);
+
+  EXPECT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config), 0);
+  EXPECT_EQ(qz_lx_log_get_level(), 3);
+  EXPECT_EQ(qz_lx_log_get_dump_dir(), "/dumps");
+  EXPECT_EQ(qz_lx_log_get_timestamp().size(), std::strlen("20150101_123000"));
+  EXPECT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_CONSOLE, config), -1);
+  EXPECT_EQ(take_host_lines(),
+            lines{"error [E][QZ_LX_LOGGER::] QZ_LX_LOGGER: Logger already initialized"});
+}
+
+TEST_F(log, complains_of_what_it_cannot_install) {
+  const auto complaint = [&](int destination) {
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(qz_lx_log_init(destination, config), -1);
+    return testing::internal::GetCapturedStderr();
+  };
+  config.env = nullptr;
+  EXPECT_EQ(complaint(QZ_LX_LOG_DEST_EXTERNAL),
+            "QZ_LX_LOGGER: External logging environment isn't provided\n"
+            "QZ_LX_LOGGER: Could not initialize external logger\n");
+  std::strcpy(config.filename, "/no/such/folder");
+  EXPECT_EQ(complaint(QZ_LX_LOG_DEST_FILE),
+            "QZ_LX_LOGGER: Could not open log file /no/such/folder"
+            "QZ_LX_LOGGER: Could not initialize file logger, check file path/name\n");
+}
+
+}  // namespace
