@@ -31,16 +31,18 @@ class dice {
 };
 
 // An image within a larger block of random bytes. It starts at any address, and its rows may follow
-// each other at once or after a gap of any size.
+// each other at once or after a gap of any size that is a multiple of `grain` bytes. The `margin`
+// pixels around it, which a filter may read, are part of its surroundings.
 template <class T>
 class test_image {
  public:
-  test_image(dice& roll, int width, int height)
+  test_image(dice& roll, int width, int height, int margin = 0, int grain = 1)
       : row_size(width * int(sizeof(T))),
         height(height),
-        row_step(row_size + (roll.between(0, 1) ? 0 : roll.between(1, 40))),
-        start(64 + roll.between(0, 15)),
-        bytes(start + size_t(row_step) * height + 64) {
+        row_step(row_size + 2 * margin * int(sizeof(T)) +
+                 (roll.between(0, 1) ? 0 : grain * roll.between(1, 40))),
+        start(64 + grain * roll.between(0, 15) + margin * (row_step + sizeof(T))),
+        bytes(start + size_t(row_step) * (height + margin) + 64) {
     for (uint8_t& byte : bytes) byte = roll.any<uint8_t>();
     made = bytes;
   }
@@ -89,3 +91,15 @@ void at_every_level(Body body) {
   }
   ruk_dispatch_index = ruk_cpu_sse2;
 }
+
+// While it lives, the kit's allocator has no memory.
+class without_memory {
+ public:
+  without_memory() {
+    ruk_memory.malloc = [](size_t) -> void* { return nullptr; };
+  }
+  ~without_memory() { ruk_memory = hooks; }
+
+ private:
+  const ruk_memory_hooks hooks = ruk_memory;
+};

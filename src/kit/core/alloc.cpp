@@ -22,7 +22,7 @@ T* image(int width, int height, int* step, int channels = 1) {
   *step = 0;
   if (width <= 0 || height <= 0) return nullptr;
   const int64_t row = width * int64_t(sizeof(T)) * channels;
-  const int64_t padded_row = (row + alignment - 1) / alignment * alignment;
+  const int64_t padded_row = round_up(row, alignment);
   if (padded_row > INT32_MAX) return nullptr;
   *step = int(padded_row);
   return static_cast<T*>(ruk_aligned_malloc(padded_row * height));
@@ -34,8 +34,7 @@ void* ruk_aligned_malloc(int64_t size) {
   if (size <= 0 || size > INT32_MAX) return nullptr;
   char* heap_block = static_cast<char*>(ruk_memory.malloc(size + sizeof(void*) + alignment));
   if (!heap_block) return nullptr;
-  const uintptr_t lowest = reinterpret_cast<uintptr_t>(heap_block) + sizeof(void*);
-  void* block = heap_block + sizeof(void*) + (-lowest & (alignment - 1));
+  void* block = align_up(heap_block + sizeof(void*), alignment);
   heap_block_of(block) = heap_block;
   return block;
 }

@@ -76,7 +76,7 @@ ruk_status narrow(const int32_t* src, int srcStep, D* dst, int dstStep, ruk_size
   const rows to(dst, dstStep);
   if (ruk_status status = check_null_size(roi, from, to)) return status;
   // From these scales on nothing changes any more.
-  scale = scale < -16 ? -16 : scale > 33 ? 33 : scale;
+  scale = clamp(scale, -16, 33);
   // To 16s, ties to even, no value is divided by more than 2^31.
   if (std::is_signed_v<D> && mode == ruk_round_nearest_even && scale > 31) scale = 31;
   if (scale == 0) {

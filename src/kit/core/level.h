@@ -1,5 +1,5 @@
 // The base of every kit source that is built once for each processor level: elements at any
-// address, the walk over the rows of images, saturation and rounding.
+// address, the walk over the rows of images, work memory, saturation and rounding.
 //
 // Everything here and in such a source lies in the level's namespace, and what is not a public
 // function in an unnamed one inside it: the linker would hand one level's copy of a shared inline
@@ -14,6 +14,7 @@
 #include <limits>
 #include <type_traits>
 
+#include "kit/core/alloc.h"
 #include "kit/core/cpu.h"
 #include "kit/core/types.h"
 
@@ -25,6 +26,31 @@ namespace {
 
 // The column of this build. What differs between levels asks it.
 constexpr ruk_cpu_column column = KIT_COLUMN_OF(LEVEL);
+
+template <class T>
+constexpr T min(T a, T b) {
+  return b < a ? b : a;
+}
+template <class T>
+constexpr T max(T a, T b) {
+  return a < b ? b : a;
+}
+template <class T>
+constexpr T clamp(T value, T low, T high) {
+  return min(max(value, low), high);
+}
+
+// a * b + c. Level avx2 rounds it once, the others round the product and then the sum.
+template <class Real>
+Real multiply_add(Real a, Real b, Real c) {
+  if constexpr (column != ruk_cpu_avx2) {
+    return a * b + c;
+  } else if constexpr (std::is_same_v<Real, float>) {
+    return __builtin_fmaf(a, b, c);
+  } else {
+    return __builtin_fma(a, b, c);
+  }
+}
 
 // An element at any byte address: images may have odd steps. Vector code for it costs the same.
 template <class T>
@@ -88,7 +114,7 @@ void stream_row(ptrdiff_t length, Body body, element<D>* to, const element<S>*..
   constexpr ptrdiff_t piece = 4096 / sizeof(D);
   alignas(64) char block[piece * sizeof(D)];
   for (ptrdiff_t x = 0; x < length; x += piece) {
-    const ptrdiff_t count = length - x < piece ? length - x : piece;
+    const ptrdiff_t count = min(length - x, piece);
     body(count, reinterpret_cast<element<D>*>(block), (from + x)...);
     const char* made = block;
     const char* const end = block + count * sizeof(D);
@@ -133,6 +159,22 @@ void map(ptrdiff_t width, ptrdiff_t height, Rule rule, rows<D> dst, rows<const S
   };
   each_row<traffic>(width, height, row, dst, src...);
 }
+
+// Work memory of one call, from the kit's allocator. Null where there is none.
+template <class T>
+class scratch {
+ public:
+  explicit scratch(int64_t count)
+      : block(count > INT32_MAX ? nullptr : ruk_aligned_malloc(count * int64_t(sizeof(T)))) {}
+  ~scratch() { ruk_aligned_free(block); }
+  scratch(const scratch&) = delete;
+  scratch& operator=(const scratch&) = delete;
+
+  T* get() const { return static_cast<T*>(block); }
+
+ private:
+  void* block;
+};
 
 // The range of an integer type.
 template <class T>
