@@ -53,7 +53,7 @@ TEST_F(library, reads_its_configuration) {
   EXPECT_FALSE(settings.log.print_line);
   EXPECT_TRUE(settings.log.print_time);
   EXPECT_FALSE(settings.log.print_level);
-  EXPECT_EQ(qz_lx_dump_mask, 0x400u);
+  EXPECT_EQ(settings.dump_mask, 0x400u);
   EXPECT_EQ(settings.log.log_frame_level, 1);
 
   EXPECT_EQ(settings_of("dump=0x0\nlog_frame_level=3\n").log.log_frame_level, 0);
@@ -61,10 +61,8 @@ TEST_F(library, reads_its_configuration) {
   // The 128th character begins a line of its own.
   EXPECT_EQ(settings_of(std::string(127, 'x') + "log_level=4").log.log_level, 4);
 
-  settings_of("timestamp=on\ntimestamp=\n");
-  EXPECT_TRUE(qz_lx_timestamp_flag);
-  settings_of("timestamp=on\ntimestamp=yes\n");
-  EXPECT_FALSE(qz_lx_timestamp_flag);
+  EXPECT_TRUE(settings_of("timestamp=on\ntimestamp=\n").timestamp_flag);
+  EXPECT_FALSE(settings_of("timestamp=on\ntimestamp=yes\n").timestamp_flag);
 }
 
 TEST_F(library, starts_and_ends) {
@@ -79,6 +77,8 @@ TEST_F(library, starts_and_ends) {
   EXPECT_EQ(context->env, &host_log);
   EXPECT_EQ(context->mem, &mem);
   EXPECT_GE(ruk_dispatch_index, 0);
+  EXPECT_TRUE(qz_lx_get_timestamp_flag());
+  EXPECT_EQ(qz_lx_get_dump_mask(), 1u);
   EXPECT_EQ(take_host_lines(), lines{});
 
   qz_lx_core_init(nullptr, &acc, &host_log, &mem);
@@ -88,8 +88,8 @@ TEST_F(library, starts_and_ends) {
                    "error [E][QZ_LX_INIT:qz_lx_core_init:] NULL pointer passed as argument."}));
 
   qz_lx_core_uninit(context);
-  EXPECT_FALSE(qz_lx_timestamp_flag);
-  EXPECT_EQ(qz_lx_dump_mask, 0u);
+  EXPECT_FALSE(qz_lx_get_timestamp_flag());
+  EXPECT_EQ(qz_lx_get_dump_mask(), 0u);
   EXPECT_EQ(qz_lx_log_plain("dropped"), -1);
 }
 

@@ -68,8 +68,8 @@ qz_lx_settings qz_lx_read_settings() {
 
   assign(log.filename, platform::log_path);
   const key keys[] = {
-      {"timestamp", &qz_lx_timestamp_flag},
-      {"dump", &qz_lx_dump_mask},
+      {"timestamp", &settings.timestamp_flag},
+      {"dump", &settings.dump_mask},
       {"filename", &log.filename},
       {"dirname", &log.dirname},
       {"log_dest", &settings.log_dest},
@@ -92,6 +92,6 @@ qz_lx_settings qz_lx_read_settings() {
     }
   }
   std::fclose(file);
-  log.log_frame_level = qz_lx_dump_mask != 0;
+  log.log_frame_level = settings.dump_mask != 0;
   return settings;
 }

@@ -11,6 +11,7 @@ void qz_lx_core_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_en
                      const qz_lx_mem_callbacks* mem) {
   qz_lx_settings settings = qz_lx_read_settings();
   settings.log.env = env;
+  qz_lx_set_diagnostics(settings.timestamp_flag, settings.dump_mask);
   qz_lx_log_init(settings.log_dest, settings.log);  // without a logger all messages are dropped
   if (!out) {
     LX_LOG(ERROR, QZ_LX_INIT, "NULL pointer passed as argument.");
@@ -28,8 +29,7 @@ void qz_lx_core_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_en
 }
 
 void qz_lx_core_uninit(qz_lx_context* ctx) {
-  qz_lx_timestamp_flag = false;
-  qz_lx_dump_mask = 0;
+  qz_lx_set_diagnostics(false, 0);
   qz_lx_log_uninit();
   delete ctx;
 }

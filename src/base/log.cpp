@@ -8,9 +8,6 @@
 
 #include "platform/platform.h"
 
-bool qz_lx_timestamp_flag = false;
-uint32_t qz_lx_dump_mask = 0;
-
 namespace {
 
 struct logger {
@@ -20,6 +17,8 @@ struct logger {
 };
 
 std::optional<logger> installed;
+bool timing_wanted = false;
+uint32_t dumps_wanted = 0;
 
 // Held while a line is written. A callback of the host may call the library, which logs again.
 std::recursive_mutex writing;
@@ -162,6 +161,15 @@ void qz_lx_log_update_timestamp() {
   const std::lock_guard lock(writing);
   std::strftime(installed->timestamp, sizeof installed->timestamp, "%Y%m%d_%H%M%S", &now);
 }
+
+void qz_lx_set_diagnostics(bool timestamp_flag, uint32_t dump_mask) {
+  timing_wanted = timestamp_flag;
+  dumps_wanted = dump_mask;
+}
+
+bool qz_lx_get_timestamp_flag() { return timing_wanted; }
+
+uint32_t qz_lx_get_dump_mask() { return dumps_wanted; }
 
 void qz_lx_get_time_stamp(qz_lx_time_stamp* out) {
   const int64_t frequency = platform::counter_frequency();

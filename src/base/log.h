@@ -65,8 +65,9 @@ std::string qz_lx_log_get_timestamp();
 void qz_lx_log_update_timestamp();
 
 // Process-wide: whether stages write timing lines, and the dumps asked for, a bit each.
-extern bool qz_lx_timestamp_flag;
-extern uint32_t qz_lx_dump_mask;
+void qz_lx_set_diagnostics(bool timestamp_flag, uint32_t dump_mask);
+bool qz_lx_get_timestamp_flag();
+uint32_t qz_lx_get_dump_mask();
 
 struct qz_lx_time_stamp {
   int32_t seconds;
