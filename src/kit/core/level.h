@@ -86,6 +86,13 @@ struct rows {
   }
 };
 
+// The same image with its step cut to a whole number of elements, as some levels walk it.
+template <class T>
+rows<T> whole_step(rows<T> image) {
+  image.step -= image.step % ptrdiff_t(sizeof(T));
+  return image;
+}
+
 // The checks that most functions make, named after their order.
 template <class... T>
 ruk_status check_null_size(ruk_size roi, rows<T>... images) {

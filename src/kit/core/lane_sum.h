@@ -1,0 +1,111 @@
+// Floating-point sums in the lanes of vectors, for kit sources built for each level. The order of
+// the additions decides the last bits of such a sum, so it is spelled out here and given as data.
+//
+// The terms come from a function of their index, whose result type is the precision of the sum.
+#pragma once
+
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+// Partial sums side by side.
+template <class Real, int Count>
+struct lanes {
+  Real lane[Count] = {};
+
+  // Adds the terms from `next` on in groups, as many as fit before `end`: term j of a group goes to
+  // lane j mod Count. What is left goes in groups of the smaller sizes. Returns the next term.
+  template <int Group, int... Smaller, class Term>
+  ptrdiff_t add(Term term, ptrdiff_t next, ptrdiff_t end) {
+    constexpr int width = min(Group, Count);
+    for (; end - next >= Group; next += Group) {
+      for (int first = 0; first < Group; first += width) {
+        for (int j = 0; j < width; j++) lane[j] += term(next + first + j);
+      }
+    }
+    if constexpr (sizeof...(Smaller) > 0) return add<Smaller...>(term, next, end);
+    return next;
+  }
+
+  // Adds the upper half of the lanes to the lower one until `Left` remain.
+  template <int Left>
+  lanes<Real, Left> folded() const {
+    if constexpr (Count == Left) {
+      return *this;
+    } else {
+      lanes<Real, Count / 2> half;
+      for (int j = 0; j < Count / 2; j++) half.lane[j] = lane[j] + lane[j + Count / 2];
+      return half.template folded<Left>();
+    }
+  }
+
+  // Takes the lanes for vectors of `Width` and adds neighbours: (v0 + v1) + (v2 + v3), and so on.
+  template <int Width>
+  lanes<Real, Width> paired() const {
+    if constexpr (Count == Width) {
+      return *this;
+    } else {
+      lanes<Real, Count / 2> half;
+      for (int j = 0; j < Count / 2; j++) {
+        const int left = j + j / Width * Width;
+        half.lane[j] = lane[left] + lane[left + Width];
+      }
+      return half.template paired<Width>();
+    }
+  }
+
+  Real total() const { return folded<1>().lane[0]; }
+};
+
+// Adds the terms from `next` up to `end` to a sum, one after the other.
+template <class Real, class Term>
+Real running_sum(Real sum, Term term, ptrdiff_t next, ptrdiff_t end) {
+  for (; next < end; next++) sum += term(next);
+  return sum;
+}
+
+// How many floats lie before the next multiple of `boundary` bytes. Floats at no multiple of their
+// size never meet one: their head is longer than any vector.
+inline ptrdiff_t head_length(const void* floats, int boundary) {
+  const uintptr_t bytes = -reinterpret_cast<uintptr_t>(floats) % boundary;
+  return bytes % sizeof(float) == 0 ? bytes / sizeof(float) : INT32_MAX;
+}
+
+// What becomes of the terms after the last whole group.
+enum class sum_tail {
+  one_by_one,   // they are added to the total of the lanes
+  second_pass,  // that total starts a fresh vector, which takes them while they fill it
+  apart,        // the paired vector takes them while they fill it; the head takes the last ones
+};
+
+struct sum_order {
+  int width;    // the lanes of a vector
+  int vectors;  // side by side; they are paired after the last group
+  sum_tail tail = sum_tail::one_by_one;
+  int group = width * vectors;  // the terms of one step
+};
+
+// The sum of `length` terms. The first `head` are a running sum, which starts the first lane or,
+// with sum_tail::apart, is added last of all. Without room for a group all terms are head.
+template <sum_order order, class Term>
+auto lane_sum(Term term, ptrdiff_t length, ptrdiff_t head) {
+  using Real = decltype(term(0));
+  if (length < head + order.group) return running_sum(Real(0), term, 0, length);
+
+  const Real head_sum = running_sum(Real(0), term, 0, head);
+  lanes<Real, order.width * order.vectors> all;
+  if (order.tail != sum_tail::apart) all.lane[0] = head_sum;
+  ptrdiff_t next = all.template add<order.group>(term, head, length);
+
+  lanes<Real, order.width> vector = all.template paired<order.width>();
+  if (order.tail == sum_tail::second_pass) vector = {{vector.total()}};
+  if (order.tail != sum_tail::one_by_one) {
+    next = vector.template add<order.width>(term, next, length);
+  }
+  if (order.tail != sum_tail::apart) return running_sum(vector.total(), term, next, length);
+  return vector.total() + running_sum(head_sum, term, next, length);
+}
+
+}  // namespace
+}  // namespace LEVEL
