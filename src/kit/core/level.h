@@ -114,6 +114,14 @@ ruk_status check_null_step_size(ruk_size roi, rows<T>... images) {
   return check_null_size(roi, images...);
 }
 
+// After the size: every step covers a row, and then is a whole number of elements.
+template <class... T>
+ruk_status check_null_size_cover(ruk_size roi, rows<T>... images) {
+  if (ruk_status status = check_null_size(roi, images...)) return status;
+  if (((images.step < roi.width * ptrdiff_t(sizeof(T))) || ...)) return rukStsStepErr;
+  return ((images.step % sizeof(T) != 0) || ...) ? rukStsNotEvenStepErr : rukStsNoErr;
+}
+
 // Makes a row piece by piece in a block that stays in the first-level cache, and writes each piece
 // past the caches.
 template <class Body, class D, class... S>
@@ -165,6 +173,35 @@ void map(ptrdiff_t width, ptrdiff_t height, Rule rule, rows<D> dst, rows<const S
     for (ptrdiff_t x = 0; x < length; x++) to[x] = rule(from[x]...);
   };
   each_row<traffic>(width, height, row, dst, src...);
+}
+
+// What a function asks of the steps of its images.
+enum class steps {
+  any,
+  positive,
+  positive_before_size,
+  rounded_down,  // positive, and then cut to a whole number of elements
+  covering,
+};
+
+template <class... T>
+ruk_status check_images(steps asked, ruk_size roi, rows<T>... images) {
+  if (asked == steps::any) return check_null_size(roi, images...);
+  if (asked == steps::positive_before_size) return check_null_step_size(roi, images...);
+  if (asked == steps::covering) return check_null_size_cover(roi, images...);
+  return check_null_size_step(roi, images...);
+}
+
+// A whole element-wise function: its checks, then map.
+template <steps asked, class Rule, class D, class... S>
+ruk_status checked_map(ruk_size roi, Rule rule, rows<D> dst, rows<const S>... src) {
+  if (ruk_status status = check_images(asked, roi, dst, src...)) return status;
+  if constexpr (asked == steps::rounded_down) {
+    map(roi.width, roi.height, rule, whole_step(dst), whole_step(src)...);
+  } else {
+    map(roi.width, roi.height, rule, dst, src...);
+  }
+  return rukStsNoErr;
 }
 
 // Work memory of one call, from the kit's allocator. Null where there is none.
