@@ -7,3 +7,4 @@
 #include "kit/core/move.h"
 #include "kit/core/status.h"
 #include "kit/core/types.h"
+#include "kit/warp/warp.h"

@@ -1,0 +1,181 @@
+// Linear interpolation eight pixels at a time, for level avx2: the hottest loop of a composition.
+// It gives the very bytes of the plain maps and samplers, which take what is left of each span.
+#pragma once
+
+#include "kit/core/level.h"
+#include "kit/warp/walk.h"
+
+#ifdef __AVX2__
+
+namespace LEVEL {
+namespace {
+
+constexpr int group = 8;
+
+// One of the three sums of a paired map, for the next four pixels.
+class four_sums {
+ public:
+  four_sums(double even, double odd, double across)
+      : step(_mm256_set1_pd(across + across)), sums(_mm256_setr_pd(even, odd, even, odd)) {
+    sums = _mm256_blend_pd(sums, sums + step, 0b1100);
+  }
+
+  // Moves on in two steps, which round as those of the plain map do.
+  __m256d take() {
+    const __m256d taken = sums;
+    sums = sums + step + step;
+    return taken;
+  }
+
+  double even() const { return sums[0]; }
+  double odd() const { return sums[1]; }
+
+ private:
+  __m256d step, sums;
+};
+
+void locate(paired_perspective_map& map, batch<float>& positions) {
+  four_sums x(map.even.x, map.odd.x, map.across.x);
+  four_sums y(map.even.y, map.odd.y, map.across.y);
+  four_sums w(map.even.w, map.odd.w, map.across.w);
+  const auto put_four = [&](int i, __m256d reciprocals) {
+    _mm_store_ps(positions.x + i, _mm256_cvtpd_ps(x.take() * reciprocals));
+    _mm_store_ps(positions.y + i, _mm256_cvtpd_ps(y.take() * reciprocals));
+  };
+  const int grouped = positions.count / group * group;
+  for (int i = 0; i < grouped; i += group) {
+    const __m256d low = w.take();
+    const __m256d high = w.take();
+    const __m256d even = _mm256_unpacklo_pd(low, high);
+    const __m256d odd = _mm256_unpackhi_pd(low, high);
+    const __m256d shared = 1 / (even * odd);
+    put_four(i, _mm256_unpacklo_pd(shared * odd, shared * even));
+    put_four(i + 4, _mm256_unpackhi_pd(shared * odd, shared * even));
+  }
+  map.even = {x.even(), y.even(), w.even()};
+  map.odd = {x.odd(), y.odd(), w.odd()};
+  map.locate(positions, grouped);
+}
+
+typedef int32_t eight_ints __attribute__((vector_size(32)));
+
+eight_ints as_ints(__m256i lanes) { return eight_ints(lanes); }
+__m256 as_floats(eight_ints lanes) { return _mm256_cvtepi32_ps(__m256i(lanes)); }
+eight_ints truncated(__m256 lanes) { return as_ints(_mm256_cvttps_epi32(lanes)); }
+eight_ints everywhere(int value) { return eight_ints{} + value; }
+
+// The first of two taps along one axis, and how far the position lies past it.
+struct eight_taps {
+  eight_ints first;
+  __m256 fraction;
+
+  eight_taps(__m256 at, int last)
+      : first(clamp(truncated(at), everywhere(0), everywhere(last - 1))),
+        fraction(at - as_floats(first)) {}
+};
+
+// The taps of eight pixels in two rows. A lane holds the left one in its low 16 bits and the right
+// one in its high 16 bits.
+struct tap_pairs {
+  eight_ints top, bottom;
+};
+
+tap_pairs fetch_scattered(const source& src, eight_ints x, eight_ints y) {
+  uint16_t top[group], bottom[group];
+  for (int i = 0; i < group; i++) {
+    const uint8_t* const corner = src.pixels[y[i]] + x[i];
+    std::memcpy(top + i, corner, 2);
+    std::memcpy(bottom + i, corner + src.pixels.step, 2);
+  }
+  const auto widened = [](const uint16_t* pairs) {
+    return as_ints(_mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(pairs))));
+  };
+  return {widened(top), widened(bottom)};
+}
+
+// Frames of a burst differ by little, so the taps of eight pixels nearly always lie in one patch of
+// 16 columns and 3 rows. Then three loads bring them all.
+tap_pairs fetch(const source& src, eight_ints x, eight_ints y) {
+  constexpr ruk_point reach = {15, 2};  // from the patch's first pixel to its last
+  const int left = min(x[0], src.last.x - reach.x);
+  const int top = min(min(y[0], y[group - 1]), src.last.y - reach.y);
+  const eight_ints dx = x - left;
+  const eight_ints dy = y - top;
+  const eight_ints room = dx | (reach.x - 1 - dx) | dy | (reach.y - 1 - dy);
+  if ((left | top) < 0 || _mm256_movemask_ps(__m256(room)) != 0) [[unlikely]] {
+    return fetch_scattered(src, x, y);
+  }
+
+  // Bytes dx and dx + 1, each followed by the index 0x80, which picks a zero.
+  const __m256i picks = __m256i((dx | dx << 16) + int(0x8001'8000));
+  const auto pairs_in = [&](int row) {
+    const auto* const patch_row = reinterpret_cast<const __m128i*>(src.pixels[row] + left);
+    return as_ints(
+        _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(_mm_loadu_si128(patch_row)), picks));
+  };
+  const eight_ints upper = pairs_in(top);
+  const eight_ints middle = pairs_in(top + 1);
+  const eight_ints lower = pairs_in(top + 2);
+  return {dy == 0 ? upper : middle, dy == 0 ? middle : lower};
+}
+
+eight_ints blend(linear_in_float, tap_pairs p, __m256 fx, __m256 fy) {
+  const auto between = [](__m256 a, __m256 b, __m256 f) { return _mm256_fmadd_ps(b - a, f, a); };
+  const __m256 top = between(as_floats(p.top & 0xffff), as_floats(p.top >> 16), fx);
+  const __m256 bottom = between(as_floats(p.bottom & 0xffff), as_floats(p.bottom >> 16), fx);
+  return truncated(between(top, bottom, fy) + 0.5f);
+}
+
+eight_ints blend(linear_fixed, tap_pairs p, __m256 fx, __m256 fy) {
+  const auto paired = [](eight_ints low, eight_ints high) {
+    return as_ints(_mm256_blend_epi16(__m256i(low), __m256i(high << 16), 0b1010'1010));
+  };
+  const auto weights = [&](__m256 fraction) {
+    const __m256 held =
+        _mm256_min_ps(_mm256_max_ps(fraction, _mm256_set1_ps(-1)), _mm256_set1_ps(1));
+    const eight_ints second = as_ints(_mm256_cvtps_epi32(held * float(weight_one)));
+    return paired(min(weight_one - second, everywhere(highest<int16_t>)), second);
+  };
+  const auto weighted = [](eight_ints pairs, eight_ints by) {
+    return as_ints(_mm256_madd_epi16(__m256i(pairs), __m256i(by)));
+  };
+  const eight_ints wx = weights(fx);
+  const eight_ints top = weighted(p.top, wx) >> row_sum_shift;
+  const eight_ints bottom = weighted(p.bottom, wx) >> row_sum_shift;
+  return (weighted(paired(top, bottom), weights(fy)) + linear_fixed::bias) >> total_shift;
+}
+
+void store_saturated(uint8_t* to, eight_ints values) {
+  const __m128i words = _mm_packs_epi32(_mm256_castsi256_si128(__m256i(values)),
+                                        _mm256_extracti128_si256(__m256i(values), 1));
+  _mm_storeu_si64(to, _mm_packus_epi16(words, words));
+}
+
+template <class Sampler>
+requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, linear_fixed>
+[[gnu::flatten]] void sample(Sampler, const source& from, const batch<float>& positions,
+                             uint8_t* to) {
+  const source src = from;  // a copy that no store can change
+  const box& window = src.clip.window;
+  const int grouped = positions.count / group * group;
+  for (int i = 0; i < grouped; i += group) {
+    const __m256 x = _mm256_load_ps(positions.x + i);
+    const __m256 y = _mm256_load_ps(positions.y + i);
+    const eight_taps across(x, src.last.x);
+    const eight_taps down(y, src.last.y);
+    const tap_pairs pairs = fetch(src, across.first, down.first);
+    eight_ints values = blend(Sampler(), pairs, across.fraction, down.fraction);
+    if (src.clip.tests) {
+      const eight_ints admitted = (x >= float(window.left)) & (x <= float(window.right)) &
+                                  (y >= float(window.top)) & (y <= float(window.bottom));
+      values = admitted ? values : as_ints(_mm256_cvtepu8_epi32(_mm_loadu_si64(to + i)));
+    }
+    store_saturated(to + i, values);
+  }
+  sample_each<Sampler>(src, positions, to, grouped);
+}
+
+}  // namespace
+}  // namespace LEVEL
+
+#endif

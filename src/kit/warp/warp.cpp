@@ -1,0 +1,243 @@
+// The four warps check their arguments, find their transform and the outline of their result, and
+// leave the rest to a kernel.
+#include "kit/warp/warp.h"
+
+#include "kit/core/level.h"
+#include "kit/warp/kernels.h"
+#include "kit/warp/outline.h"
+#include "kit/warp/transform.h"
+
+namespace LEVEL {
+namespace {
+
+bool is_region(ruk_rect roi) { return roi.x >= 0 && roi.y >= 0 && roi.width > 0 && roi.height > 0; }
+
+// The arguments that all warps have.
+struct warp_call {
+  rows<const uint8_t> src;
+  ruk_size src_size;
+  ruk_rect src_roi;
+  rows<uint8_t> dst;
+  ruk_rect dst_roi;
+  int mode;  // the interpolation and ruk_interp_smooth_edge
+
+  ruk_status check(steps allowed) const {
+    if (ruk_status status = check_null_size(src_size, src, dst)) return status;
+    if (!is_region(src_roi) || !is_region(dst_roi)) return rukStsSizeErr;
+    if (allowed == steps::positive && (src.step <= 0 || dst.step <= 0)) return rukStsStepErr;
+    const bool known = asked() == ruk_interp_nearest || asked() == ruk_interp_linear ||
+                       asked() == ruk_interp_cubic;
+    return known ? rukStsNoErr : rukStsInterpolationErr;
+  }
+
+  ruk_interpolation asked() const { return ruk_interpolation(mode & ~ruk_interp_smooth_edge); }
+  bool smooths_edges() const { return mode & ruk_interp_smooth_edge; }
+
+  // What was asked for, as far as the source has room for its taps.
+  ruk_interpolation interpolation() const {
+    const int room = min(src_size.width, src_size.height);
+    if (room < 2) return ruk_interp_nearest;
+    return room < 4 && asked() == ruk_interp_cubic ? ruk_interp_linear : asked();
+  }
+
+  bool misses_source() const { return src_roi.x >= src_size.width || src_roi.y >= src_size.height; }
+
+  // The source region, cut to the image.
+  box src_box() const {
+    return box_of({src_roi.x, src_roi.y, min(src_roi.width, src_size.width - src_roi.x),
+                   min(src_roi.height, src_size.height - src_roi.y)});
+  }
+
+  box dst_box() const { return box_of(dst_roi); }
+};
+
+// What a warp has found out about its geometry.
+struct warp_plan {
+  transform to_source;
+  polygon shape;  // of the result, before it is clipped to the destination region
+  winding direction;
+  bool tests_positions = false;  // whether some of them may lie outside the source region
+  bool smooths_edges = false;
+};
+
+ruk_status draw(const warp_call& call, kernel run, const warp_plan& plan) {
+  const outline covered = {clip(plan.shape, call.dst_box()), plan.direction, call.dst_box()};
+  const span ys = rows_of(covered);
+  if (ys.length() <= 0) return rukStsWrongIntersectQuad;
+  const scratch<span> spans(ys.length());
+  if (!spans.get()) return rukStsMemAllocErr;
+  scan(covered, ys, spans.get());
+
+  const ruk_point last = {call.src_size.width - 1, call.src_size.height - 1};
+  const source src = {call.src, last, {plan.tests_positions, call.src_box()}};
+  run(call.interpolation(), src, {call.dst, ys, spans.get()}, plan.to_source);
+  if (plan.smooths_edges) smooth_edges(call.dst, covered);
+  return rukStsNoErr;
+}
+
+// A number up to this size counts as zero.
+constexpr double vanishing = 1e-200;
+constexpr double agreement = 1e-10;
+
+// Whether `other` is `value` to ten digits or, where that is zero, to ten places.
+bool agrees(double value, double other) {
+  if (__builtin_fabs(value) <= vanishing) return __builtin_fabs(other) <= agreement;
+  return __builtin_fabs((value - other) / value) <= agreement;
+}
+
+// Two or three rows of coefficients as a transform.
+transform transform_of(const double coeffs[][3], int row_count) {
+  transform result = {{{}, {}, {0, 0, 1}}};
+  std::memcpy(result.c, coeffs, row_count * sizeof coeffs[0]);
+  return result;
+}
+
+bool has_finite_coefficients(const transform& t) {
+  for (const auto& row : t.c) {
+    for (double entry : row) {
+      if (!__builtin_isfinite(entry)) return false;
+    }
+  }
+  return true;
+}
+
+bool has_singular_linear_part(const transform& t) {
+  return agrees(t.c[0][0] * t.c[1][1], t.c[0][1] * t.c[1][0]);
+}
+
+// Not every invertible transform passes, and some singular ones do.
+bool is_usable_perspective(const transform& t) {
+  const auto& c = t.c;
+  if (!has_finite_coefficients(t) || __builtin_fabs(c[2][2]) <= vanishing) return false;
+  if (!has_singular_linear_part(t)) return true;
+  const double determinant = cross(cross(c[0][1], c[1][2], c[1][1], c[0][2]), c[2][0],
+                                   cross(c[0][0], c[1][2], c[0][2], c[1][0]), c[2][1]);
+  return determinant >= agreement;
+}
+
+// Rounding leaves the corner of a tile a hair beside its pixel, and a whole column or row along the
+// seam would belong to no tile.
+vertex snapped(vertex point) {
+  constexpr double hair = 5e-11;
+  const auto snap = [](double value) {
+    const double whole = __builtin_floor(value + 0.5);
+    return __builtin_fabs(value - whole) <= hair ? whole : value;
+  };
+  return {snap(point.x), snap(point.y)};
+}
+
+ruk_status check_quads(const warp_call& call, steps allowed, const double srcQuad[4][2],
+                       const double dstQuad[4][2]) {
+  if (!srcQuad || !dstQuad) return rukStsNullPtrErr;
+  if (ruk_status status = call.check(allowed)) return status;
+  if (winding_of(quadrangle(srcQuad)) == winding::none) return rukStsQuadErr;
+  if (winding_of(quadrangle(dstQuad)) == winding::none) return rukStsQuadErr;
+  return call.misses_source() ? rukStsWrongIntersectROI : rukStsNoErr;
+}
+
+ruk_status get_quad(ruk_rect roi, double quad[4][2], const double coeffs[][3], int row_count) {
+  if (!quad || !coeffs) return rukStsNullPtrErr;
+  if (!is_region(roi)) return rukStsSizeErr;
+  constexpr division divide = column == ruk_cpu_ssse3 ? division::by_reciprocal : division::exact;
+  const polygon mapped = map_corners(transform_of(coeffs, row_count), box_of(roi), divide);
+  for (int i = 0; i < 4; i++) {
+    quad[i][0] = mapped.vertices[i].x;
+    quad[i][1] = mapped.vertices[i].y;
+  }
+  return winding_of(mapped) == winding::none ? rukStsCoeffErr : rukStsNoErr;
+}
+
+}  // namespace
+
+ruk_status ruk_warp_affine_back_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
+                                      ruk_rect srcRoi, uint8_t* dst, int dstStep, ruk_rect dstRoi,
+                                      const double coeffs[2][3], int interpolation) {
+  const warp_call call = {{src, srcStep}, srcSize, srcRoi, {dst, dstStep}, dstRoi, interpolation};
+  if (!coeffs) return rukStsNullPtrErr;
+  if (ruk_status status = call.check(steps::any)) return status;
+  const transform back = transform_of(coeffs, 2);
+  if (!has_finite_coefficients(back) || has_singular_linear_part(back)) return rukStsCoeffErr;
+  if (call.misses_source()) return rukStsWrongIntersectROI;
+
+  const polygon shape = map_corners(affine_inverse(back), call.src_box());
+  const winding direction = winding_of(shape);
+  if (direction == winding::none) return rukStsCoeffErr;
+  return draw(call, affine_kernel, {back, shape, direction});
+}
+
+ruk_status ruk_warp_perspective_back_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
+                                           ruk_rect srcRoi, uint8_t* dst, int dstStep,
+                                           ruk_rect dstRoi, const double coeffs[3][3],
+                                           int interpolation) {
+  const warp_call call = {{src, srcStep}, srcSize, srcRoi, {dst, dstStep}, dstRoi, interpolation};
+  if (!coeffs) return rukStsNullPtrErr;
+  if (ruk_status status = call.check(steps::positive)) return status;
+  const transform back = transform_of(coeffs, 3);
+  if (!is_usable_perspective(back)) return rukStsCoeffErr;
+  if (call.misses_source()) return rukStsWrongIntersectROI;
+
+  const polygon shape = map_corners(adjugate(back), call.src_box());
+  const winding direction = winding_of(shape);
+  if (direction != winding::none) return draw(call, perspective_kernel, {back, shape, direction});
+
+  // The source region is flat or reaches the horizon: start from the destination region instead.
+  const polygon origin = map_corners(back, call.dst_box());
+  if (are_apart(bounds_of(origin), call.src_box())) return rukStsWrongIntersectQuad;
+  const bool inside =
+      winding_of(origin) != winding::none && contains(call.src_box(), bounds_of(origin));
+  return draw(call, perspective_kernel,
+              {back, corners_of(call.dst_box()), winding::clockwise, !inside});
+}
+
+ruk_status ruk_warp_affine_quad_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
+                                      ruk_rect srcRoi, const double srcQuad[4][2], uint8_t* dst,
+                                      int dstStep, ruk_rect dstRoi, const double dstQuad[4][2],
+                                      int interpolation) {
+  const warp_call call = {{src, srcStep}, srcSize, srcRoi, {dst, dstStep}, dstRoi, interpolation};
+  if (ruk_status status = check_quads(call, steps::any, srcQuad, dstQuad)) return status;
+  const polygon from = quadrangle(srcQuad);
+  const polygon to = quadrangle(dstQuad);
+  const transform forward = affine_between(from, to);
+  const vertex fourth = carry(forward, from.vertices[3]);
+
+  warp_plan plan = {affine_between(to, from), to, winding_of(to)};
+  if (contains(call.src_box(), bounds_of(from))) {
+    plan.shape.vertices[3] = snapped(fourth);
+    plan.smooths_edges = call.smooths_edges();
+  } else {
+    plan.shape = clip(from, call.src_box());
+    for (int i = 0; i < plan.shape.count; i++) {
+      plan.shape.vertices[i] = snapped(carry(forward, plan.shape.vertices[i]));
+    }
+  }
+  if (ruk_status status = draw(call, affine_kernel, plan)) return status;
+  const bool as_given = agrees(fourth.x, dstQuad[3][0]) && agrees(fourth.y, dstQuad[3][1]);
+  return as_given ? rukStsNoErr : rukStsAffineQuadChanged;
+}
+
+ruk_status ruk_warp_perspective_quad_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
+                                           ruk_rect srcRoi, const double srcQuad[4][2],
+                                           uint8_t* dst, int dstStep, ruk_rect dstRoi,
+                                           const double dstQuad[4][2], int interpolation) {
+  const warp_call call = {{src, srcStep}, srcSize, srcRoi, {dst, dstStep}, dstRoi, interpolation};
+  if (ruk_status status = check_quads(call, steps::positive, srcQuad, dstQuad)) return status;
+  const polygon from = quadrangle(srcQuad);
+  const polygon to = quadrangle(dstQuad);
+  if (are_apart(bounds_of(from), call.src_box())) return rukStsWrongIntersectQuad;
+
+  const bool inside = contains(call.src_box(), bounds_of(from));
+  warp_plan plan = {perspective_between(to, from), to, winding_of(to)};
+  plan.tests_positions = !inside;
+  plan.smooths_edges = inside && call.smooths_edges();
+  return draw(call, perspective_kernel, plan);
+}
+
+ruk_status ruk_get_affine_quad(ruk_rect srcRoi, double quad[4][2], const double coeffs[2][3]) {
+  return get_quad(srcRoi, quad, coeffs, 2);
+}
+
+ruk_status ruk_get_perspective_quad(ruk_rect srcRoi, double quad[4][2], const double coeffs[3][3]) {
+  return get_quad(srcRoi, quad, coeffs, 3);
+}
+
+}  // namespace LEVEL

@@ -1,0 +1,43 @@
+// Affine and perspective warps of 8-bit images.
+//
+// `src` and `dst` point at pixel (0, 0) of their images, and all coordinates are those of the whole
+// images, with pixel centres at integers. A pixel of `dstRoi` is written when its source position
+// lies in `srcRoi`; all others keep their values. Interpolation may read pixels of the source image
+// beside `srcRoi`. Calls on separate regions of one destination may run at the same time.
+//
+// `interpolation` is ruk_interp_nearest, ruk_interp_linear or ruk_interp_cubic; a source that is
+// too small for it gets the next simpler one. The affine warps take any step, the perspective warps
+// positive ones. Two warnings say that nothing was written: rukStsWrongIntersectROI when `srcRoi`
+// lies outside the source, rukStsWrongIntersectQuad when nothing of it lands in `dstRoi`.
+#pragma once
+
+#include "kit/core/entry.h"
+#include "kit/core/types.h"
+
+// `coeffs` take a destination pixel (x, y, 1) to its source position.
+KIT_FUNCTION(ruk_status, ruk_warp_affine_back_8u_c1, const uint8_t* src, ruk_size srcSize,
+             int srcStep, ruk_rect srcRoi, uint8_t* dst, int dstStep, ruk_rect dstRoi,
+             const double coeffs[2][3], int interpolation);
+KIT_FUNCTION(ruk_status, ruk_warp_perspective_back_8u_c1, const uint8_t* src, ruk_size srcSize,
+             int srcStep, ruk_rect srcRoi, uint8_t* dst, int dstStep, ruk_rect dstRoi,
+             const double coeffs[3][3], int interpolation);
+
+// Warps one convex quadrangle onto another, corner (x, y) to corner. Where `srcQuad` lies inside
+// `srcRoi`, ruk_interp_smooth_edge in `interpolation` blends the slanted edges of the result into
+// what lies around them.
+//
+// Three corners decide an affine warp. If the fourth of `dstQuad` is not where they put it, theirs
+// is used and the status is the warning rukStsAffineQuadChanged.
+KIT_FUNCTION(ruk_status, ruk_warp_affine_quad_8u_c1, const uint8_t* src, ruk_size srcSize,
+             int srcStep, ruk_rect srcRoi, const double srcQuad[4][2], uint8_t* dst, int dstStep,
+             ruk_rect dstRoi, const double dstQuad[4][2], int interpolation);
+KIT_FUNCTION(ruk_status, ruk_warp_perspective_quad_8u_c1, const uint8_t* src, ruk_size srcSize,
+             int srcStep, ruk_rect srcRoi, const double srcQuad[4][2], uint8_t* dst, int dstStep,
+             ruk_rect dstRoi, const double dstQuad[4][2], int interpolation);
+
+// Where `coeffs` take the corner pixels of `srcRoi`, clockwise from the top left one. If that is no
+// finite, convex quadrangle, it is written all the same and the status is rukStsCoeffErr.
+KIT_FUNCTION(ruk_status, ruk_get_affine_quad, ruk_rect srcRoi, double quad[4][2],
+             const double coeffs[2][3]);
+KIT_FUNCTION(ruk_status, ruk_get_perspective_quad, ruk_rect srcRoi, double quad[4][2],
+             const double coeffs[3][3]);
