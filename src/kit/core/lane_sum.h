@@ -86,14 +86,14 @@ struct sum_order {
   int group = width * vectors;  // the terms of one step
 };
 
-// The sum of `length` terms. The first `head` are a running sum, which starts the first lane or,
-// with sum_tail::apart, is added last of all. Without room for a group all terms are head.
-template <sum_order order, class Term>
-auto lane_sum(Term term, ptrdiff_t length, ptrdiff_t head) {
-  using Real = decltype(term(0));
-  if (length < head + order.group) return running_sum(Real(0), term, 0, length);
+// The sum of `length` terms. The first `head` are a running sum from `start`, which starts the
+// first lane or, with sum_tail::apart, is added last of all. Without room for a group all terms are
+// head.
+template <sum_order order, class Term, class Real = std::invoke_result_t<Term, ptrdiff_t>>
+Real lane_sum(Term term, ptrdiff_t length, ptrdiff_t head, Real start = 0) {
+  if (length < head + order.group) return running_sum(start, term, 0, length);
 
-  const Real head_sum = running_sum(Real(0), term, 0, head);
+  const Real head_sum = running_sum(start, term, 0, head);
   lanes<Real, order.width * order.vectors> all;
   if (order.tail != sum_tail::apart) all.lane[0] = head_sum;
   ptrdiff_t next = all.template add<order.group>(term, head, length);
