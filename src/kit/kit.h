@@ -7,4 +7,5 @@
 #include "kit/core/move.h"
 #include "kit/core/status.h"
 #include "kit/core/types.h"
+#include "kit/matrix/matrix.h"
 #include "kit/warp/warp.h"

@@ -1,0 +1,202 @@
+// The inverse of a square matrix: by cofactors, by pivots down to cofactors, or by eliminations.
+#include "kit/matrix/dot.h"
+#include "kit/matrix/matrix.h"
+
+namespace LEVEL {
+namespace {
+
+// Determinants and pivots below this count as zero.
+float singularity_threshold(int order) {
+  constexpr float smallest_normal = std::numeric_limits<float>::min();
+  return float(2.0 * order * order * order) * smallest_normal;
+}
+
+float magnitude(float value) { return __builtin_fabsf(value); }
+
+// value * (-1)^exponent
+float with_sign(int exponent, float value) { return exponent % 2 == 0 ? value : -value; }
+
+// Where a row or column of a minor lies in the matrix.
+int skipping(int left_out, int index) { return index < left_out ? index : index + 1; }
+
+void exchange(output a, output b, int length) {
+  for (int i = 0; i < length; i++) {
+    const float kept = a[i];
+    a[i] = b[i];
+    b[i] = kept;
+  }
+}
+
+// The minors without one column, and without each row in turn. They grow column by column from the
+// far side of the matrix, each by Laplace expansion along its newest column. No level fuses these
+// products: equal rows would no longer cancel.
+void minors_without_column(input_matrix a, int order, int left_out, float minors[]) {
+  const bool leftward = left_out < order / 2;
+  const unsigned all_rows = (1u << order) - 1;
+  float minor_of[1 << largest_fixed_order];  // by the set of its rows, a bit for each
+  minor_of[0] = 1;
+  for (unsigned set = 1; set < all_rows; set++) {
+    const int size = __builtin_popcount(set);
+    const int newest = skipping(left_out, leftward ? order - 1 - size : size - 1);
+    int place = leftward ? 0 : size - 1;
+    float sum = -0.0f;  // adds nothing, not even to a negative zero
+    for (unsigned rest = set; rest != 0; rest &= rest - 1) {
+      const int row = __builtin_ctz(rest);
+      sum += with_sign(place++, a[row][newest] * minor_of[set ^ (1u << row)]);
+    }
+    minor_of[set] = sum;
+  }
+  for (int row = 0; row < order; row++) minors[row] = minor_of[all_rows ^ (1u << row)];
+}
+
+ruk_status invert_by_cofactors(input_matrix a, output_matrix inverse, int order, float threshold) {
+  float adjugate[largest_fixed_order][largest_fixed_order];
+  for (int i = 0; i < order; i++) {
+    minors_without_column(a, order, i, adjugate[i]);
+    for (int j = 0; j < order; j++) adjugate[i][j] = with_sign(i + j, adjugate[i][j]);
+  }
+  const float determinant = dot(0, a.down(0), adjugate[0], order);
+  if (magnitude(determinant) < threshold) return rukStsSingularErr;
+  const float reciprocal = 1 / determinant;
+  for (int i = 0; i < order; i++) {
+    for (int j = 0; j < order; j++) inverse[i][j] = adjugate[i][j] * reciprocal;
+  }
+  return rukStsNoErr;
+}
+
+// Pivots reduce a matrix to this order.
+constexpr int core_order = 4;
+
+// The place of the largest magnitude in a row. Of equals the later wins, up to place `last_tie`.
+int pivot_of_row(input row, int length, int last_tie) {
+  int best = 0;
+  for (int j = 1; j < length; j++) {
+    const float challenger = magnitude(row[j]);
+    const float holder = magnitude(row[best]);
+    if (challenger > holder || (challenger == holder && j <= last_tie)) best = j;
+  }
+  return best;
+}
+
+// With its pivot in the corner a matrix is [p u; v*p D], and T, the inverse of the Schur complement
+// D - v u, is the lower right block of its inverse. The first row of `inverse` holds [p u]
+// meanwhile.
+ruk_status invert_by_pivots(input_matrix a, output_matrix inverse, int order, float threshold,
+                            int last_tie) {
+  if (order == core_order) return invert_by_cofactors(a, inverse, order, threshold);
+  const output top = inverse[0];
+  copy(a[0], top, order);
+  const int pivot = pivot_of_row(top, order, last_tie);
+  if (magnitude(top[pivot]) < threshold) return rukStsSingularErr;
+  exchange(top, top.from(pivot), 1);
+
+  const int rest = order - 1;
+  const float reciprocal = 1 / top[0];
+  const output u = top.from(1);
+  float v[largest_fixed_order];
+  float complement[largest_fixed_order * largest_fixed_order];
+  const output_matrix schur(complement, rest * float_size);
+  for (int i = 0; i < rest; i++) {
+    v[i] = a[i + 1][pivot] * reciprocal;
+    for (int j = 1; j < order; j++) schur[i][j - 1] = a[i + 1][j == pivot ? 0 : j];
+    add_multiple(-v[i], u, schur[i], rest);
+  }
+  const output_matrix t = inverse.from(1, 1);
+  if (ruk_status status = invert_by_pivots(schur, t, rest, threshold, last_tie)) return status;
+
+  // The first column is -T v, the first row ([1 0 ...] - u * the rows below) / p.
+  for (int i = 0; i < rest; i++) inverse[i + 1][0] = -dot(0, t[i], v, rest);
+  float u_times_lower[largest_fixed_order];
+  for (int j = 0; j < order; j++) u_times_lower[j] = dot(0, u, inverse.down(j).from(1), rest);
+  for (int j = 0; j < order; j++) top[j] = -u_times_lower[j] * reciprocal;
+  top[0] += reciprocal;
+  exchange(top, inverse[pivot], order);  // exchanged columns are exchanged rows of the inverse
+  return rukStsNoErr;
+}
+
+// What Gaussian elimination leaves of a determinant: it is last * product.
+struct elimination {
+  float last;     // the last diagonal element
+  float product;  // of the pivots before it, with the sign of the exchanges
+  bool stopped;   // at a pivot below the threshold, which then stands in for the product
+};
+
+elimination eliminate(output_matrix a, int order, float threshold) {
+  const int last = order - 1;
+  int exchanges = 0;
+  float product = 1;
+  for (int k = 0; k < last; k++) {
+    int best = k;
+    for (int i = k + 1; i < order; i++) {
+      if (magnitude(a[i][k]) > magnitude(a[best][k])) best = i;
+    }
+    if (best != k) {
+      exchange(a[k], a[best], order);
+      exchanges++;
+    }
+    const float pivot = a[k][k];
+    if (magnitude(pivot) < threshold) return {a[last][last], with_sign(exchanges, threshold), true};
+    const float reciprocal = 1 / pivot;
+    for (int i = k + 1; i < order; i++) {
+      add_multiple(-(a[i][k] * reciprocal), a[k].from(k + 1), a[i].from(k + 1), last - k);
+    }
+    product *= pivot;
+  }
+  return {a[last][last], with_sign(exchanges, product), false};
+}
+
+// A minor that vanishes counts as the threshold, so the zeros of an inverse come out as tiny
+// values.
+float minor_by_elimination(input_matrix a, int order, int row, int col, output_matrix work,
+                           float threshold) {
+  for (int i = 0; i < order - 1; i++) {
+    for (int j = 0; j < order - 1; j++) work[i][j] = a[skipping(row, i)][skipping(col, j)];
+  }
+  const elimination minor = eliminate(work, order - 1, threshold);
+  return magnitude(minor.last) > threshold ? minor.last * minor.product : threshold;
+}
+
+ruk_status invert_by_elimination(input_matrix a, output_matrix inverse, int order,
+                                 output_matrix work, float threshold) {
+  for (int i = 0; i < order; i++) copy(a[i], work[i], order);
+  const elimination whole = eliminate(work, order, threshold);
+  const float determinant = whole.last * whole.product;
+  if (whole.stopped || magnitude(determinant) <= threshold) return rukStsSingularErr;
+  const float reciprocal = 1 / determinant;
+  for (int i = 0; i < order; i++) {
+    for (int j = 0; j < order; j++) {
+      const float minor = minor_by_elimination(a, order, i, j, work, threshold);
+      inverse[j][i] = with_sign(i + j, minor * reciprocal);
+    }
+  }
+  return rukStsNoErr;
+}
+
+}  // namespace
+
+ruk_status ruk_matrix_invert_32f(const float* src, int srcRowStride, int srcElemStride,
+                                 float* buffer, float* dst, int dstRowStride, int dstElemStride,
+                                 int order) {
+  const input_matrix a(src, srcRowStride, srcElemStride);
+  const output_matrix inverse(dst, dstRowStride, dstElemStride);
+  const matrix_view work(buffer, order * float_size);
+  if (ruk_status status = check_null_size_stride(order, order, a, inverse, work)) return status;
+
+  const float threshold = singularity_threshold(order);
+  if (order == 1) {
+    if (!(magnitude(a[0][0]) > threshold)) return rukStsSingularErr;  // a NaN too
+    inverse[0][0] = 1 / a[0][0];
+    return rukStsNoErr;
+  }
+  if (!is_fixed_square(order, order)) {
+    return invert_by_elimination(a, inverse, order, work, threshold);
+  }
+  // Pivots and core are tested one by one, so this way also refuses some badly scaled matrices.
+  if (order > core_order && column != ruk_cpu_sse2 && are_contiguous(a, inverse)) {
+    const int last_tie = order == 5 ? 3 : 5;  // the fifth of five must be larger to win
+    return invert_by_pivots(a, inverse, order, threshold, last_tie);
+  }
+  return invert_by_cofactors(a, inverse, order, threshold);
+}
+
+}  // namespace LEVEL
