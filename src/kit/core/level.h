@@ -122,6 +122,21 @@ ruk_status check_null_size_cover(ruk_size roi, rows<T>... images) {
   return ((images.step % sizeof(T) != 0) || ...) ? rukStsNotEvenStepErr : rukStsNoErr;
 }
 
+// The two rows may overlap.
+template <class T>
+void copy_row(ptrdiff_t length, element<T>* to, const element<T>* from) {
+  if (length == 1) {
+    *to = *from;
+  } else if (to != from) {
+    std::memmove(to, from, length * sizeof(T));
+  }
+}
+
+template <class T>
+void fill_row(ptrdiff_t length, element<T>* to, T value) {
+  for (ptrdiff_t x = 0; x < length; x++) to[x] = value;
+}
+
 // Makes a row piece by piece in a block that stays in the first-level cache, and writes each piece
 // past the caches.
 template <class Body, class D, class... S>

@@ -5,20 +5,6 @@
 namespace LEVEL {
 namespace {
 
-template <class T>
-void copy_row(ptrdiff_t length, element<T>* to, const element<T>* from) {
-  if (length == 1) {
-    *to = *from;
-  } else if (to != from) {
-    std::memmove(to, from, length * sizeof(T));
-  }
-}
-
-template <class T>
-void fill_row(ptrdiff_t length, element<T>* to, T value) {
-  for (ptrdiff_t x = 0; x < length; x++) to[x] = value;
-}
-
 template <ruk_traffic traffic, class T>
 ruk_status copy(rows<const T> src, rows<T> dst, ruk_size roi) {
   if (ruk_status status = check_null_size(roi, src, dst)) return status;
