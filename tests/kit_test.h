@@ -92,6 +92,55 @@ void at_every_level(Body body) {
   ruk_dispatch_index = ruk_cpu_sse2;
 }
 
+// Holds function(src, srcStep, dst, dstStep, roi) to rule(pixel): at every level, on random images
+// of at least the given size, in place and not.
+template <class T, class Function, class Rule>
+void maps_every_pixel(Function function, Rule rule, ruk_size least = {1, 1}) {
+  at_every_level([&](ruk_cpu_column) {
+    dice roll;
+    for (int area = 0; area < 10000;) {
+      const ruk_size roi = {least.width + roll.between(0, 150), least.height + roll.between(0, 3)};
+      area += roi.width * roi.height;
+      test_image<T> src(roll, roi.width, roi.height);
+      test_image<T> apart(roll, roi.width, roi.height);
+      const test_image<T> before = src;
+      test_image<T>& dst = roll.between(0, 1) ? src : apart;
+      ASSERT_EQ(function(src.data(), src.step(), dst.data(), dst.step(), roi), rukStsNoErr);
+      for (int y = 0; y < roi.height; y++) {
+        for (int x = 0; x < roi.width; x++) {
+          ASSERT_EQ(dst.at(x, y), rule(before.at(x, y))) << "from " << +before.at(x, y);
+        }
+      }
+      ASSERT_TRUE(dst.surroundings_are_untouched());
+    }
+  });
+}
+
+// The same for a function of two sources, either of which may be the destination.
+template <class T, class Function, class Rule>
+void combines_every_pixel(Function function, Rule rule) {
+  at_every_level([&](ruk_cpu_column) {
+    dice roll;
+    for (int i = 0; i < 18; i++) {
+      const ruk_size roi = {roll.between(1, 150), roll.between(1, 3)};
+      const auto image = [&] { return test_image<T>(roll, roi.width, roi.height); };
+      test_image<T> images[] = {image(), image(), image()};
+      const test_image<T> first = images[0];
+      const test_image<T> second = images[1];
+      test_image<T>& dst = images[i % 3];
+      ASSERT_EQ(function(images[0].data(), first.step(), images[1].data(), second.step(),
+                         dst.data(), dst.step(), roi),
+                rukStsNoErr);
+      for (int y = 0; y < roi.height; y++) {
+        for (int x = 0; x < roi.width; x++) {
+          ASSERT_EQ(dst.at(x, y), rule(first.at(x, y), second.at(x, y)));
+        }
+      }
+      ASSERT_TRUE(dst.surroundings_are_untouched());
+    }
+  });
+}
+
 // While it lives, the kit's allocator has no memory.
 class without_memory {
  public:

@@ -1,0 +1,100 @@
+// Counting for histograms: one counter for each pixel value, and then the counters into the bins.
+#include "kit/stat/histogram.h"
+
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+template <class T>
+constexpr int value_count = highest<T> + 1;
+
+struct bins {
+  uint32_t* hist;
+  const element<int32_t>* levels;
+  int count;
+
+  bins(uint32_t* counts, const ruk_histogram_spec* spec)
+      : hist(counts),
+        levels(static_cast<const element<int32_t>*>(spec->levels[0])),
+        count(spec->nLevels[0] - 1) {}
+
+  int64_t span() const { return int64_t(levels[count]) - levels[0]; }
+};
+
+template <class T>
+ruk_status check(rows<const T> src, ruk_size roi, const uint32_t* hist,
+                 const ruk_histogram_spec* spec, const uint8_t* buffer) {
+  if (!hist || !spec || !buffer) return rukStsNullPtrErr;
+  if (ruk_status status = check_null_size(roi, src)) return status;
+  if (src.step < roi.width * ptrdiff_t(sizeof(T))) return rukStsStepErr;
+  return spec->tag == ruk_histogram_tag ? rukStsNoErr : rukStsBadArgErr;
+}
+
+// Neighbouring pixels are counted in different tables: on a flat image each count would else wait
+// for the one before. `counters` has room for all tables.
+template <int Tables, class T>
+void count_by_value(rows<const T> src, ruk_size roi, element<uint32_t>* counters, bins out) {
+  constexpr int values = value_count<T>;
+  std::memset(counters, 0, Tables * values * sizeof(uint32_t));
+  for (int y = 0; y < roi.height; y++) {
+    const element<const T>* const row = src[y];
+    ptrdiff_t x = 0;
+    for (; roi.width - x >= Tables; x += Tables) {
+      for (int table = 0; table < Tables; table++) (counters + table * values)[row[x + table]]++;
+    }
+    for (; x < roi.width; x++) counters[row[x]]++;
+  }
+  for (int table = 1; table < Tables; table++) {
+    for (int value = 0; value < values; value++)
+      counters[value] += counters[table * values + value];
+  }
+  for (int bin = 0; bin < out.count; bin++) {
+    const int end = min<int>(out.levels[bin + 1], values);
+    uint32_t sum = 0;
+    for (int value = max<int>(out.levels[bin], 0); value < end; value++) sum += counters[value];
+    out.hist[bin] = sum;
+  }
+}
+
+// Counts straight into bins of one whole width, of which only the outer levels are read.
+void count_by_bin(rows<const uint16_t> src, ruk_size roi, bins out) {
+  const int64_t first = out.levels[0];
+  const int64_t span = out.span();
+  const uint32_t bin_width = span / out.count;
+  std::memset(out.hist, 0, out.count * sizeof(uint32_t));
+  for (int y = 0; y < roi.height; y++) {
+    for (int x = 0; x < roi.width; x++) {
+      const int64_t distance = src[y][x] - first;
+      if (distance >= 0 && distance < span) out.hist[uint32_t(distance) / bin_width]++;
+    }
+  }
+}
+
+}  // namespace
+
+ruk_status ruk_histogram_8u_c1(const uint8_t* src, int srcStep, ruk_size roi, uint32_t* hist,
+                               const ruk_histogram_spec* spec, uint8_t* buffer) {
+  const rows from(src, srcStep);
+  if (ruk_status status = check(from, roi, hist, spec, buffer)) return status;
+  constexpr int tables = 8;  // the caller's buffer has room for only one
+  uint32_t counters[tables * value_count<uint8_t>];
+  count_by_value<tables>(from, roi, counters, bins(hist, spec));
+  return rukStsNoErr;
+}
+
+ruk_status ruk_histogram_16u_c1(const uint16_t* src, int srcStep, ruk_size roi, uint32_t* hist,
+                                const ruk_histogram_spec* spec, uint8_t* buffer) {
+  const rows from(src, srcStep);
+  if (ruk_status status = check(from, roi, hist, spec, buffer)) return status;
+  const bins out(hist, spec);
+  const bool fewer_pixels_than_counters = int64_t(roi.width) * roi.height < value_count<uint16_t>;
+  if (fewer_pixels_than_counters && spec->uniform && out.span() % out.count == 0) {
+    count_by_bin(from, roi, out);
+  } else {
+    count_by_value<1>(from, roi, reinterpret_cast<element<uint32_t>*>(buffer), out);
+  }
+  return rukStsNoErr;
+}
+
+}  // namespace LEVEL

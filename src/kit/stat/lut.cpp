@@ -1,0 +1,124 @@
+// Look-up tables: a curve is written into a table, interval by interval, and the pixels index it.
+#include "kit/stat/lut.h"
+
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+// Up to so many pixels a search among the levels takes the place of a 16u table. The two disagree
+// where levels decrease.
+constexpr int64_t most_pixels_searched = column == ruk_cpu_sse2 ? 6400 : 4096;
+
+struct curve {
+  const int32_t* values;
+  const int32_t* levels;
+  int count;
+
+  int32_t last_level() const { return levels[count - 1]; }
+};
+
+template <class T>
+ruk_status check(rows<const T> src, rows<T> dst, ruk_size roi, curve points) {
+  if (!points.values || !points.levels) return rukStsNullPtrErr;
+  if (ruk_status status = check_null_size_step(roi, src, dst)) return status;
+  return points.count < 2 ? rukStsLUTNofLevelsErr : rukStsNoErr;
+}
+
+// The two shapes of interval k. They write the entries from `begin` up to `end`, at least one.
+template <class T>
+void flat(T* table, int begin, int end, curve points, int k) {
+  const T value = saturate<T>(points.values[k]);
+  for (int x = begin; x < end; x++) table[x] = value;
+}
+
+void sloped(uint8_t* table, int begin, int end, curve points, int k) {
+  if (end - begin == 1) return flat(table, begin, end, points, k);
+  const double level = points.levels[k];
+  const double value = points.values[k];
+  const double slope = (points.values[k + 1] - value) / (points.levels[k + 1] - level);
+  const double offset = multiply_add(-level, slope, value + 0.5);
+  for (int x = begin; x < end; x++) {
+    table[x] = saturate<uint8_t>(multiply_add<double>(x, slope, offset));
+  }
+}
+
+// Where levels decrease, a later interval wins, and from the last level on no interval does.
+template <class T, class Shape>
+void tabulate(T* table, int size, curve points, Shape shape) {
+  const auto entry = [=](int32_t level) { return clamp(level, 0, size); };
+  for (int x = 0; x < entry(points.levels[0]); x++) table[x] = x;
+  for (int k = 0; k < points.count - 1; k++) {
+    const int begin = entry(points.levels[k]);
+    const int end = entry(points.levels[k + 1]);
+    if (begin < end) shape(table, begin, end, points, k);
+  }
+  for (int x = entry(points.last_level()); x < size; x++) table[x] = x;
+}
+
+uint16_t search(curve points, uint16_t x) {
+  if (x < points.levels[0] || x >= points.last_level()) return x;
+  int first = 0;
+  for (int intervals = points.count - 1; intervals > 1;) {
+    const int half = intervals / 2;
+    const bool lower = x < points.levels[first + half];
+    first += lower ? 0 : half;
+    intervals = lower ? half : intervals - half;
+  }
+  return saturate<uint16_t>(points.values[first]);
+}
+
+template <class Shape>
+ruk_status look_up_8u(rows<const uint8_t> src, rows<uint8_t> dst, ruk_size roi, curve points,
+                      Shape shape) {
+  if (ruk_status status = check(src, dst, roi, points)) return status;
+  uint8_t table[256];
+  tabulate(table, sizeof table, points, shape);
+  const auto look_up = [&table](uint8_t x) { return table[x]; };
+  map(roi.width, roi.height, look_up, dst, src);
+  return rukStsNoErr;
+}
+
+// The table ends with the last level, so that a short curve stays in the first-level cache. It
+// holds what is added to a pixel: one more entry, of 0, then serves all pixels beyond without a
+// branch.
+ruk_status look_up_16u(rows<const uint16_t> src, rows<uint16_t> dst, ruk_size roi, curve points) {
+  const int end = clamp(points.last_level(), 0, highest<uint16_t> + 1);
+  const scratch<uint16_t> memory(end + 1);
+  uint16_t* const change = memory.get();
+  if (!change) return rukStsMemAllocErr;
+  tabulate(change, end + 1, points, flat<uint16_t>);
+  for (int x = 0; x <= end; x++) change[x] -= x;
+  const auto look_up = [=](uint16_t x) { return uint16_t(x + change[min<size_t>(x, end)]); };
+  map(roi.width, roi.height, look_up, dst, src);
+  return rukStsNoErr;
+}
+
+}  // namespace
+
+ruk_status ruk_lut_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, ruk_size roi,
+                         const int32_t* values, const int32_t* levels, int nLevels) {
+  return look_up_8u(rows(src, srcStep), rows(dst, dstStep), roi, {values, levels, nLevels},
+                    flat<uint8_t>);
+}
+
+ruk_status ruk_lut_linear_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep,
+                                ruk_size roi, const int32_t* values, const int32_t* levels,
+                                int nLevels) {
+  return look_up_8u(rows(src, srcStep), rows(dst, dstStep), roi, {values, levels, nLevels}, sloped);
+}
+
+ruk_status ruk_lut_16u_c1(const uint16_t* src, int srcStep, uint16_t* dst, int dstStep,
+                          ruk_size roi, const int32_t* values, const int32_t* levels, int nLevels) {
+  const rows from(src, srcStep);
+  const rows to(dst, dstStep);
+  const curve points = {values, levels, nLevels};
+  if (ruk_status status = check(from, to, roi, points)) return status;
+  if (int64_t(roi.width) * roi.height > most_pixels_searched)
+    return look_up_16u(from, to, roi, points);
+  const auto searched = [=](uint16_t x) { return search(points, x); };
+  map(roi.width, roi.height, searched, to, from);
+  return rukStsNoErr;
+}
+
+}  // namespace LEVEL
