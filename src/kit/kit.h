@@ -7,6 +7,7 @@
 #include "kit/core/move.h"
 #include "kit/core/status.h"
 #include "kit/core/types.h"
+#include "kit/filter/convolution.h"
 #include "kit/matrix/matrix.h"
 #include "kit/stat/alpha.h"
 #include "kit/stat/color.h"

@@ -1,0 +1,244 @@
+// The row and column filters of 16s images, whose sums are floats. The order of the additions
+// depends on the level and on an output's place in its row; tap_sums.h explains how it is written.
+#include "kit/core/lane_sum.h"
+#include "kit/filter/convolution.h"
+#include "kit/filter/tap_pairs.h"
+#include "kit/filter/tap_sums.h"
+
+namespace LEVEL {
+namespace {
+
+using integer_filter = convolution<int16_t, int32_t>;
+using float_filter = convolution<int16_t, float>;
+using float_window = window<int16_t, float>;
+using sums = tap_sums<float>;
+
+enum direction { along_rows, along_columns };
+
+constexpr auto to_nearest = [](float sum) { return nearest_pixel<int16_t>(sum); };
+constexpr auto in_current_mode = [](float sum) { return pixel_in_current_mode<int16_t>(sum); };
+
+// The plain form, for any level and kernel: the products go into lanes while they fill them all,
+// and the rest is added in turn.
+void convolve_in_lanes(const float_filter& filter, span outputs, int lanes) {
+  const ptrdiff_t rest = filter.taps() % lanes;
+  const ptrdiff_t in_lanes = filter.taps() - rest;
+  const auto add = [=](sums& sums, const float_window& window) {
+    if (in_lanes > 0) sums.open_in_lanes(window.line(), in_lanes, lanes);
+    if (rest > 0) sums.add_in_turn(window.line().from(in_lanes), rest);
+  };
+  convolve<float>(filter, outputs, add, to_nearest);
+}
+
+void plain_row(const float_filter& filter, ptrdiff_t y, direction along) {
+  struct lane_counts {
+    int in_fours;  // of outputs
+    int after_them;
+  };
+  const lane_counts lanes = column >= ruk_cpu_avx     ? lane_counts{8, 1}
+                            : column == ruk_cpu_sse41 ? lane_counts{4, 8}
+                            : along == along_rows     ? lane_counts{4, 2}
+                                                      : lane_counts{1, 2};
+  const ptrdiff_t width = filter.roi.width;
+  const ptrdiff_t fours_end = width - width % 4;
+  convolve_in_lanes(filter, {y, 0, fours_end}, lanes.in_fours);
+  convolve_in_lanes(filter, {y, fours_end, width}, lanes.after_them);
+}
+
+// Levels sse3 to sse41 add in turn. Only their column filter, in the blocks of 16 outputs that
+// follow a 16-byte boundary of the source, adds three taps, then groups of four, two and one.
+void sse_row(const float_filter& filter, ptrdiff_t y, direction along) {
+  const ptrdiff_t taps = filter.taps();
+  const auto in_turn = [=](sums& sums, const float_window& window) {
+    sums.add_in_turn(window.line(), taps);
+  };
+  const auto in_groups = [=](sums& sums, const float_window& window) {
+    const auto line = window.line();
+    ptrdiff_t k = 3;
+    sums.add_in_turn(line, k);
+    for (; taps - k >= 4; k += 4) sums.add_in_order(line.from(k), "(0+1+2+3)");
+    for (; taps - k >= 2; k += 2) sums.add_in_order(line.from(k), "(0+1)");
+    if (k < taps) sums.add_in_turn(line.from(k), 1);
+  };
+  const ptrdiff_t width = filter.roi.width;
+  const ptrdiff_t past_boundary = uintptr_t(filter.window_at(0, y).samples.first) % 16;
+  const ptrdiff_t head = along == along_rows ? width : past_boundary ? 8 - past_boundary / 2 : 0;
+  const ptrdiff_t tail = width - (width - head) % 16;
+  convolve<float>(filter, {y, 0, head}, in_turn, in_current_mode);
+  convolve<float>(filter, {y, head, tail}, in_groups, in_current_mode);
+  convolve<float>(filter, {y, tail, width}, in_turn, in_current_mode);
+}
+
+// Levels avx and avx2 add passes of eight taps and then the rest. Each table has the orders for one
+// to eight taps.
+constexpr int taps_of_pass = 8;
+using pass_orders = group_order[taps_of_pass];
+
+// clang-format off
+constexpr pass_orders single_output = {
+    // avx                       avx2                         avx2, opening
+    {"0"},
+    {"(0+1)",                    "0+1",                       "1+0"},
+    {"(0+1+2)",                  "2+0+1",                     "1+0+2"},
+    {"(0+1+(2+3))",              "2+1+(3+0)"},
+    {"(0+1+(2+3)+4)",            "4+3+2+0+1",                 "1+0+2+3+4"},
+    {"(0+1+(2+3)+4+5)",          "1+2+4+(0+3+5)",             "4+2+1+(5+3+0)"},
+    {"(0+1+(2+3)+4+5+6)",        "4+6+(3+5)+(1+0+2)"},
+    {"(0+1+(2+3)+4+5+6+7)",      "5+7+(4+6)+(1+2+(0+3))"},
+};
+constexpr pass_orders column_block = {
+    {"0"},
+    {"(0+1)",                    "1+0"},
+    {"(0+1+2)",                  "2+1+0",                     "1+0+2"},
+    {"(0+1+(2+3))",              "2+0+(3+1)",                 "1+0+(3+2)"},
+    {"(0+1+(2+3))+4",            "4+3+2+1+0"},
+    {"(0+1+(2+3))+(4+5)",        "5+3+1+(4+2+0)"},
+    {"(0+1+(2+3))+6+(4+5)",      "3+0+(6+2)+(5+4+1)"},
+    {"(0+1+(2+3))+7+6+(4+5)",    "6+2+(7+3)+(4+0+(5+1))"},
+};
+constexpr pass_orders column_block_of_16 = {
+    column_block[0], column_block[1], column_block[2], column_block[3],
+    {"0+1+(3+4+2)",              column_block[4].avx2},
+    column_block[5], column_block[6], column_block[7],
+};
+constexpr pass_orders row_block = {
+    {"0"},
+    {"0+1"},
+    {"0+(1+2)",                  "0+1+2",                     "1+2+0"},
+    {"0+3+(1+2)"},
+    {"4+0+3+(1+2)",              "4+0+3+1+2"},
+    {"(0+3+(1+2))+4+5",          "5+0+1+(4+3+2)",             "4+0+3+1+2+5"},
+    {"(0+3+(1+2))+4+(5+6)",      "5+3+(6+4)+(0+1+2)"},
+    {"(0+3+(1+2))+4+7+(5+6)",    "5+4+(6+7)+(0+1+(3+2))"},
+};
+constexpr pass_orders last_row_block = {
+    row_block[0],
+    {row_block[1].avx,           "(0)+1"},
+    {row_block[2].avx,           "0+1+2"},
+    {row_block[3].avx,           row_block[3].avx2,           "0+3+1+2"},
+    row_block[4], row_block[5], row_block[6], row_block[7],
+};
+constexpr pass_orders row_block_of_4 = {
+    single_output[0], single_output[1], single_output[2], single_output[3],
+    {"1+(0+4)+(2+3)",            "3+1+(0+2+4)",               "3+2+(0+4+1)"},
+    {"(0+1+(2+3))+5+4",          "4+3+(0+5+2)+1",             "0+3+2+1+5+4"},
+    {"(0+1+(2+3))+5+(4+6)",      "6+5+(0+4+2)+(3+1)",         "4+3+1+(0+6+5+2)"},
+    {"(0+1+(2+3))+5+(4+7+6)",    "6+4+(0+7+5)+(3+2+1)"},
+};
+// clang-format on
+
+void convolve_in_passes(const float_filter& filter, span outputs, const pass_orders& orders) {
+  const ptrdiff_t taps = filter.taps();
+  const auto add = [&](sums& sums, const float_window& window) {
+    for (ptrdiff_t k = 0; k < taps; k += taps_of_pass) {
+      const ptrdiff_t count = min<ptrdiff_t>(taps - k, taps_of_pass);
+      sums.add_in_order(window.line().from(k), orders[count - 1]);
+    }
+  };
+  convolve<float>(filter, outputs, add, in_current_mode);
+}
+
+void avx_row(const float_filter& filter, ptrdiff_t y, direction along) {
+  const ptrdiff_t width = filter.roi.width;
+  ptrdiff_t x = 0;
+  const auto up_to = [&](ptrdiff_t end, const pass_orders& orders) {
+    convolve_in_passes(filter, {y, x, end}, orders);
+    x = end;
+  };
+  if (along == along_columns) {
+    up_to(width - width % 16, column_block_of_16);
+    up_to(width - width % 2, column_block);
+  } else {
+    up_to(width - width % 8 - 8, row_block);
+    up_to(width - width % 8, last_row_block);
+    up_to(width - width % 4, row_block_of_4);
+  }
+  up_to(width, single_output);
+}
+
+// The sum of the taps' magnitudes, added in two lanes.
+float gain(const float_filter& filter) {
+  const auto magnitude = [&](ptrdiff_t k) { return __builtin_fabsf(filter.kernel[k]); };
+  return lane_sum<sum_order{.width = 2, .vectors = 1}>(magnitude, filter.taps(), 0);
+}
+
+// Whether the level leaves the plain form for its own.
+bool takes_vectors(const float_filter& filter, direction along) {
+  if (column >= ruk_cpu_avx) return along == along_columns || filter.roi.width >= 8;
+  const bool odd_rows =
+      uintptr_t(filter.src.first) % 2 != 0 || (filter.src.step % 2 != 0 && filter.roi.height > 1);
+  if (along == along_rows && odd_rows) return false;
+  return filter.suits_vectors(filter.taps()) && gain(filter) <= highest<int16_t>;
+}
+
+// With a power of two as the divisor, floats hold every partial sum of such taps exactly. All
+// orders then give what integers give.
+bool floats_are_exact(const integer_filter& filter) {
+  constexpr int64_t exact_integers = int64_t(1) << std::numeric_limits<float>::digits;
+  return sum_of_magnitudes(filter) <= exact_integers / -lowest<int16_t>;
+}
+
+int64_t work_words(const integer_filter& filter, direction along) {
+  const int64_t for_taps = 4 * filter.taps();
+  if (along == along_columns) return for_taps + filter.roi.width;
+  return max<int64_t>(max<int64_t>(for_taps, 8),
+                      column >= ruk_cpu_avx ? 2 * int64_t(filter.roi.width) : 0);
+}
+
+// `divided` has room for the taps as floats.
+ruk_status convolve_line(integer_filter given, int divisor, direction along, float* divided) {
+  if (ruk_status status = given.check()) return status;
+  const pair_memory work(work_words(given, along));
+  if (work.is_missing()) return rukStsMemAllocErr;
+
+  const float factor = 1 / float(divisor);
+  for (int64_t k = 0; k < given.taps(); k++) divided[k] = float(given.kernel[k]) * factor;
+  float_filter filter = {given.src, given.dst, given.roi, divided, given.kernel_size, given.anchor};
+  const bool vectors = takes_vectors(filter, along);
+  if (!vectors || column >= ruk_cpu_avx) {
+    given.cut_steps_to_whole_pixels();
+    filter.cut_steps_to_whole_pixels();
+  }
+
+  if (floats_are_exact(given) && rounds_to_nearest() &&
+      convolve_in_pairs(given, divisor, work.pairs())) {
+    return rukStsNoErr;
+  }
+  const auto convolve_row = !vectors ? plain_row : column >= ruk_cpu_avx ? avx_row : sse_row;
+  for (ptrdiff_t y = 0; y < filter.roi.height; y++) convolve_row(filter, y, along);
+  return rukStsNoErr;
+}
+
+// The kernel is checked, and given its memory, before the images are.
+ruk_status convolve_line(const integer_filter& filter, int divisor, direction along) {
+  if (!filter.kernel) return rukStsNullPtrErr;
+  if (filter.taps() < 1) return rukStsSizeErr;
+  if (divisor == 0) return rukStsDivisorErr;
+  constexpr int taps_on_stack = 256;
+  if (filter.taps() <= taps_on_stack) {
+    float divided[taps_on_stack];
+    return convolve_line(filter, divisor, along, divided);
+  }
+  const scratch<float> divided(filter.taps());
+  return divided.get() ? convolve_line(filter, divisor, along, divided.get()) : rukStsMemAllocErr;
+}
+
+}  // namespace
+
+ruk_status ruk_filter_row_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
+                                 ruk_size dstRoi, const int32_t* kernel, int kernelSize,
+                                 int xAnchor, int divisor) {
+  return convolve_line(
+      {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, {kernelSize, 1}, {xAnchor, 0}}, divisor,
+      along_rows);
+}
+
+ruk_status ruk_filter_column_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
+                                    ruk_size dstRoi, const int32_t* kernel, int kernelSize,
+                                    int yAnchor, int divisor) {
+  return convolve_line(
+      {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, {1, kernelSize}, {0, yAnchor}}, divisor,
+      along_columns);
+}
+
+}  // namespace LEVEL

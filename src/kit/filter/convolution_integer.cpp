@@ -1,0 +1,149 @@
+// The convolutions whose sums are integers. These are the same in any order, so the levels differ
+// only in how they divide.
+#include "kit/filter/convolution.h"
+#include "kit/filter/tap_pairs.h"
+#include "kit/filter/tap_sums.h"
+
+namespace LEVEL {
+namespace {
+
+using filter_8u = convolution<uint8_t, int32_t>;
+using filter_16s = convolution<int16_t, int32_t>;
+
+// The 2-D filters take their vector forms for taps of this range.
+constexpr int32_t lowest_vector_tap = -32767;
+constexpr int32_t highest_vector_tap = 32766;
+
+// Up to this sum of the taps' magnitudes, sums of 16s pixels have 32 bits.
+constexpr int64_t largest_vector_gain = 65534;
+
+// The work memory for a kernel and rows of sums. Too many taps stay too many, without overflow.
+template <class T>
+int64_t work_words(const convolution<T, int32_t>& filter, int words_per_tap, int64_t sums) {
+  return min<int64_t>(filter.taps(), INT32_MAX) * words_per_tap + sums;
+}
+
+// Stores rule(sum) for every output. The sums are formed without a sign, so that they may wrap.
+template <class Sum, class T, class Rule>
+void convolve_region(const convolution<T, int32_t>& filter, Rule rule) {
+  using Unsigned = std::make_unsigned_t<Sum>;
+  const auto with_sign = [=](Unsigned sum) { return rule(Sum(sum)); };
+  for (ptrdiff_t y = 0; y < filter.roi.height; y++) {
+    convolve<Unsigned>(filter, {y, 0, filter.roi.width}, add_window<Unsigned, window<T, int32_t>>,
+                       with_sign);
+  }
+}
+
+template <class Sum, class T>
+void convolve_and_shift(const convolution<T, int32_t>& filter, int shift) {
+  convolve_region<Sum>(filter, [=](Sum sum) { return saturate<T>(round_half_even(sum, shift)); });
+}
+
+// Multiplies by the divisor's reciprocal and rounds in the caller's mode.
+template <class T>
+void convolve_and_scale(const convolution<T, int32_t>& filter, int divisor) {
+  const float factor = 1 / float(divisor);
+  convolve_region<int32_t>(
+      filter, [=](int32_t sum) { return pixel_in_current_mode<T>(float(sum) * factor); });
+}
+
+// What a level's form of an 8u filter does with the divisor.
+enum class division {
+  plain,       // a power of two is a shift, any other a factor; halves go to even
+  vector,      // the same, but the product with a factor is rounded in the caller's mode
+  all_factors  // as `vector`, and a power of two is a factor too
+};
+
+ruk_status convolve_8u(const filter_8u& filter, int divisor, division form,
+                       const pair_memory& work) {
+  const bool may_shift = form != division::all_factors;
+  // The sums of the pairs are so small that a factor rounds them as a shift does.
+  if ((may_shift || rounds_to_nearest()) && convolve_in_pairs(filter, divisor, work.pairs())) {
+    return rukStsNoErr;
+  }
+  if (may_shift && shift_of(divisor) > 0) {
+    convolve_and_shift<int32_t>(filter, shift_of(divisor));
+  } else if (form != division::plain) {
+    convolve_and_scale(filter, divisor);
+  } else {
+    const float factor = 1 / float(divisor);
+    convolve_region<int32_t>(
+        filter, [=](int32_t sum) { return nearest_pixel<uint8_t>(float(sum) * factor); });
+  }
+  return rukStsNoErr;
+}
+
+ruk_status convolve_line_8u(const filter_8u& filter, int divisor, int64_t words) {
+  if (ruk_status status = filter.check(divisor)) return status;
+  const pair_memory work(words);
+  if (work.is_missing()) return rukStsMemAllocErr;
+  const bool vectors = filter.suits_vectors(filter.taps()) &&
+                       taps_lie_within(filter, lowest<int16_t>, highest<int16_t>);
+  return convolve_8u(filter, divisor, vectors ? division::vector : division::plain, work);
+}
+
+division division_2d(const filter_8u& filter) {
+  if (!taps_lie_within(filter, lowest_vector_tap, highest_vector_tap)) return division::plain;
+  if (column == ruk_cpu_avx2) return division::all_factors;
+  return filter.suits_vectors(filter.kernel_size.width) ? division::vector : division::plain;
+}
+
+void convolve_16s(const filter_16s& filter, int divisor) {
+  const int shift = shift_of(divisor);
+  const bool vectors = filter.suits_vectors(filter.kernel_size.width) &&
+                       taps_lie_within(filter, lowest_vector_tap, highest_vector_tap) &&
+                       sum_of_magnitudes(filter) <= largest_vector_gain;
+  if (vectors && shift > 0) {
+    convolve_and_shift<int32_t>(filter, shift);
+  } else if (vectors) {
+    convolve_and_scale(filter, divisor);
+  } else if (shift > 0) {
+    convolve_and_shift<int64_t>(filter, shift);
+  } else {
+    const double rounded_divisor = float(divisor);
+    convolve_region<int64_t>(
+        filter, [=](int64_t sum) { return nearest_pixel<int16_t>(double(sum) / rounded_divisor); });
+  }
+}
+
+}  // namespace
+
+ruk_status ruk_filter_row_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep,
+                                ruk_size dstRoi, const int32_t* kernel, int kernelSize, int xAnchor,
+                                int divisor) {
+  const filter_8u filter = {{src, srcStep}, {dst, dstStep},  dstRoi,
+                            kernel,         {kernelSize, 1}, {xAnchor, 0}};
+  return convolve_line_8u(filter, divisor, work_words(filter, 4, dstRoi.width));
+}
+
+ruk_status ruk_filter_column_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep,
+                                   ruk_size dstRoi, const int32_t* kernel, int kernelSize,
+                                   int yAnchor, int divisor) {
+  const filter_8u filter = {{src, srcStep}, {dst, dstStep},  dstRoi,
+                            kernel,         {1, kernelSize}, {0, yAnchor}};
+  return convolve_line_8u(filter, divisor, work_words(filter, 8, 2 * int64_t(dstRoi.width) + 7));
+}
+
+ruk_status ruk_filter_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep,
+                            ruk_size dstRoi, const int32_t* kernel, ruk_size kernelSize,
+                            ruk_point anchor, int divisor) {
+  const filter_8u filter = {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, kernelSize, anchor};
+  if (ruk_status status = filter.check(divisor)) return status;
+  const pair_memory work(work_words(filter, column == ruk_cpu_avx2 ? 8 : 4, dstRoi.width));
+  if (work.is_missing()) return rukStsMemAllocErr;
+  return convolve_8u(filter, divisor, division_2d(filter), work);
+}
+
+ruk_status ruk_filter_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
+                             ruk_size dstRoi, const int32_t* kernel, ruk_size kernelSize,
+                             ruk_point anchor, int divisor) {
+  filter_16s filter = {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, kernelSize, anchor};
+  if (ruk_status status = filter.check(divisor)) return status;
+  const pair_memory work(work_words(filter, 4, dstRoi.width));
+  if (work.is_missing()) return rukStsMemAllocErr;
+  filter.cut_steps_to_whole_pixels();
+  if (!convolve_in_pairs(filter, divisor, work.pairs())) convolve_16s(filter, divisor);
+  return rukStsNoErr;
+}
+
+}  // namespace LEVEL

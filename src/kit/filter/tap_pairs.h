@@ -1,0 +1,183 @@
+// The fast form of the convolutions that pyramids are smoothed with: small integer taps over a
+// power of two. One instruction applies two taps, and the sums never leave their registers.
+#pragma once
+
+#include "kit/core/control.h"
+#include "kit/filter/window.h"
+
+#ifdef __AVX2__
+#define WIDEST(intrinsic) _mm256_##intrinsic
+#else
+#define WIDEST(intrinsic) _mm_##intrinsic
+#endif
+
+namespace LEVEL {
+namespace {
+
+// The k of a divisor 2^k, and -1 for every other one.
+inline int shift_of(int divisor) {
+  return divisor > 0 && (divisor & (divisor - 1)) == 0 ? __builtin_ctz(divisor) : -1;
+}
+
+template <class T>
+int64_t sum_of_magnitudes(const convolution<T, int32_t>& filter) {
+  int64_t sum = 0;
+  for (int64_t k = 0; k < filter.taps(); k++) sum += __builtin_llabs(filter.kernel[k]);
+  return sum;
+}
+
+template <class T>
+bool taps_lie_within(const convolution<T, int32_t>& filter, int32_t low, int32_t high) {
+  for (int64_t k = 0; k < filter.taps(); k++) {
+    if (filter.kernel[k] < low || filter.kernel[k] > high) return false;
+  }
+  return true;
+}
+
+inline bool rounds_to_nearest() { return (_mm_getcsr() & rounding_bits) == 0; }
+
+// Two taps that are not zero, or the last such tap and a zero.
+struct tap_pair {
+  ptrdiff_t offset[2];  // of their pixels from the window's first, in bytes
+  int32_t weights;      // both, as often as they fit
+};
+
+// The work memory of a call. Every level but sse2 asks for it before it chooses a form, so whether
+// a call fails does not depend on the values of its taps.
+class pair_memory {
+ public:
+  // At least 4 words a tap and 8 in all leave room for the pairs.
+  explicit pair_memory(int64_t words) : block(column == ruk_cpu_sse2 ? 0 : round_up(words, 4)) {}
+
+  bool is_missing() const { return column != ruk_cpu_sse2 && !block.get(); }
+  tap_pair* pairs() const { return reinterpret_cast<tap_pair*>(block.get()); }
+
+ private:
+  scratch<int32_t> block;
+};
+
+using pixels = decltype(WIDEST(set1_epi32)(0));
+
+// How a type of pixel is weighted. The sums are twice as wide as the pixels, so a vector of pixels
+// has a low and a high vector of sums.
+template <class T>
+struct pair_arithmetic;
+
+template <>
+struct pair_arithmetic<uint8_t> {
+  using weight = int8_t;
+  using sum = int16_t;
+  typedef sum sums __attribute__((vector_size(sizeof(pixels))));
+  static constexpr int largest_magnitude = 255;
+
+  static void add(sums& low, sums& high, pixels first, pixels second, pixels weights) {
+    low += sums(WIDEST(maddubs_epi16)(WIDEST(unpacklo_epi8)(first, second), weights));
+    high += sums(WIDEST(maddubs_epi16)(WIDEST(unpackhi_epi8)(first, second), weights));
+  }
+  static pixels saturated(sums low, sums high) {
+    return WIDEST(packus_epi16)(pixels(low), pixels(high));
+  }
+};
+
+template <>
+struct pair_arithmetic<int16_t> {
+  using weight = int16_t;
+  using sum = int32_t;
+  typedef sum sums __attribute__((vector_size(sizeof(pixels))));
+  static constexpr int largest_magnitude = 32768;
+
+  static void add(sums& low, sums& high, pixels first, pixels second, pixels weights) {
+    low += sums(WIDEST(madd_epi16)(WIDEST(unpacklo_epi16)(first, second), weights));
+    high += sums(WIDEST(madd_epi16)(WIDEST(unpackhi_epi16)(first, second), weights));
+  }
+  static pixels saturated(sums low, sums high) {
+    return WIDEST(packs_epi32)(pixels(low), pixels(high));
+  }
+};
+
+// Lists the taps that are not zero, two by two. Returns the end of the list.
+template <class T>
+tap_pair* list_pairs(const window<T, int32_t>& window, tap_pair* pairs) {
+  using weight = typename pair_arithmetic<T>::weight;
+  ptrdiff_t listed = 0;
+  for (int y = 0; y < window.size.height; y++) {
+    for (int x = 0; x < window.size.width; x++) {
+      const int32_t tap = window.row(y).tap(x);
+      if (tap == 0) continue;
+      const ptrdiff_t offset = y * window.samples.step + x * ptrdiff_t(sizeof(T));
+      const int half = listed % 2;
+      tap_pair& pair = pairs[listed++ / 2];
+      if (half == 0) pair = {{offset, offset}, 0};
+      pair.offset[half] = offset;
+      element<weight>* const weights = reinterpret_cast<weight*>(&pair.weights);
+      for (size_t i = half; i < sizeof pair.weights / sizeof(weight); i += 2) weights[i] = tap;
+    }
+  }
+  return pairs + (listed + 1) / 2;
+}
+
+// Needs rows of at least one vector of pixels.
+template <class T>
+void apply_pairs(const convolution<T, int32_t>& filter, const tap_pair* pairs, const tap_pair* end,
+                 int shift) {
+  using arithmetic = pair_arithmetic<T>;
+  using sums = typename arithmetic::sums;
+  using sum = typename arithmetic::sum;
+  // Half to even: just under a half is added, and one more where the quotient is odd.
+  const sum under_half = shift == 0 ? 0 : (1 << (shift - 1)) - 1;
+  const sum odd = shift == 0 ? 0 : 1;
+  const auto divided = [=](sums value) {
+    return (value + under_half + ((value >> shift) & odd)) >> shift;
+  };
+  const auto filtered = [=](const void* window) {
+    const rows bytes(static_cast<const T*>(window), 1);
+    sums low = {};
+    sums high = {};
+    for (const tap_pair* pair = pairs; pair < end; pair++) {
+      pixels first, second;
+      std::memcpy(&first, bytes[pair->offset[0]], sizeof first);
+      std::memcpy(&second, bytes[pair->offset[1]], sizeof second);
+      arithmetic::add(low, high, first, second, WIDEST(set1_epi32)(pair->weights));
+    }
+    return arithmetic::saturated(divided(low), divided(high));
+  };
+
+  constexpr ptrdiff_t lanes = sizeof(pixels) / sizeof(T);
+  const ptrdiff_t last_x = filter.roi.width - lanes;
+  const rows<const T> src = filter.window_at(0, 0).samples;
+  for (ptrdiff_t y = 0; y < filter.roi.height; y++) {
+    const element<T>* const from = src[y];
+    element<T>* const to = filter.dst[y];
+    // The last vector of a row may overlap the one before it.
+    const pixels last = filtered(from + last_x);
+    for (ptrdiff_t x = 0; x < last_x; x += lanes) {
+      const pixels result = filtered(from + x);
+      std::memcpy(to + x, &result, sizeof result);
+    }
+    std::memcpy(to + last_x, &last, sizeof last);
+  }
+}
+
+// Stores the exact sums over the divisor, rounded half to even. Does nothing and returns false
+// where the level, the width, the taps or the divisor do not allow it.
+template <class T>
+bool convolve_in_pairs(const convolution<T, int32_t>& filter, int divisor, tap_pair* pairs) {
+  if constexpr (column < ruk_cpu_ssse3) {
+    return false;
+  } else {
+    using arithmetic = pair_arithmetic<T>;
+    using weight = typename arithmetic::weight;
+    const int shift = shift_of(divisor);
+    if (shift < 0 || filter.roi.width * sizeof(T) < sizeof(pixels)) return false;
+    if (!taps_lie_within(filter, lowest<weight>, highest<weight>)) return false;
+    const int64_t largest_sum = sum_of_magnitudes(filter) * arithmetic::largest_magnitude;
+    if (largest_sum + divisor / 2 > highest<typename arithmetic::sum>) return false;
+    apply_pairs(filter, pairs, list_pairs(filter.window_at(0, 0), pairs), shift);
+    return true;
+  }
+}
+
+}  // namespace
+}  // namespace LEVEL
+
+#undef WIDEST

@@ -1,0 +1,170 @@
+// The one loop of all convolutions: sums of products for a run of neighbouring outputs, formed tap
+// by tap, and the rules that turn them into pixels.
+//
+// Where the sums are floats the order of the additions decides their last bits, so it is data. An
+// order is written as the terms that are added to the sum so far, from left to right:
+//
+//   "2+0+(3+1)"   is   ((sum + product 2) + product 0) + (product 3 + product 1)
+//
+// A digit names a tap. Level avx2 does not round a product that it adds, unless the product stands
+// in brackets of its own.
+#pragma once
+
+#include "kit/filter/window.h"
+
+namespace LEVEL {
+namespace {
+
+// The order of a group of taps at the levels that have tables of them.
+struct group_order {
+  const char* avx;
+  const char* avx2 = avx;
+  const char* avx2_opening = avx2;  // for the group that opens a sum
+
+  const char* at_this_level(bool opening) const {
+    return column != ruk_cpu_avx2 ? avx : opening ? avx2_opening : avx2;
+  }
+};
+
+// The sums of a run of outputs, short enough to stay in the first-level cache.
+template <class Sum>
+class tap_sums {
+ public:
+  static constexpr ptrdiff_t longest = 2048 / sizeof(Sum);
+
+  // The sums are empty: the first term is not added to anything, not even to zero.
+  explicit tap_sums(ptrdiff_t length) : length(length) {}
+
+  void start_from_zero() {
+    std::memset(sum, 0, length * sizeof(Sum));
+    empty = false;
+  }
+
+  // Adds the rounded products of every `stride`th tap below `end`, one after the other.
+  template <class Line>
+  void add_in_turn(const Line& line, ptrdiff_t end, ptrdiff_t stride = 1) {
+    for (ptrdiff_t k = 0; k < end; k += stride) add_product<false>(line, k);
+  }
+
+  // Adds products in an order, up to its end or a closing bracket. Returns where it stopped.
+  template <class Line>
+  const char* add_in_order(const Line& line, const char* order) {
+    for (; *order != '\0' && *order != ')'; order++) {
+      if (*order == '(') {
+        tap_sums bracket(length);
+        order = bracket.add_in_order(line, order + 1);
+        add(bracket);
+      } else if (*order != '+') {
+        add_product<column == ruk_cpu_avx2>(line, *order - '0');
+      }
+    }
+    return order;
+  }
+
+  template <class Line>
+  void add_in_order(const Line& line, const group_order& order) {
+    add_in_order(line, order.at_this_level(empty));
+  }
+
+  // Opens the sums with the products below `end`, dealt out to a power of two of lanes. Each lane
+  // adds in turn; then the upper half of the lanes is added to the lower one, again and again.
+  template <class Line>
+  void open_in_lanes(const Line& line, ptrdiff_t end, int lanes, int stride = 1) {
+    if (stride == lanes) return add_in_turn(line, end, stride);
+    tap_sums odd_lanes(length);
+    odd_lanes.open_in_lanes(line.from(stride), end - stride, lanes, 2 * stride);
+    open_in_lanes(line, end, lanes, 2 * stride);
+    add(odd_lanes);
+  }
+
+  __attribute__((noinline)) void add(const tap_sums& other) {
+    if (empty) {
+      std::memcpy(sum, other.sum, length * sizeof(Sum));
+    } else {
+#pragma GCC ivdep
+      for (ptrdiff_t i = 0, end = length; i < end; i++) sum[i] += other.sum[i];
+    }
+    empty = false;
+  }
+
+  template <class T, class Rule>
+  __attribute__((noinline)) void store(element<T>* to, Rule rule) const {
+#pragma GCC ivdep
+    for (ptrdiff_t i = 0, end = length; i < end; i++) to[i] = rule(sum[i]);
+  }
+
+ private:
+  template <bool fused, class T, class Tap>
+  __attribute__((noinline)) void add_product(const tap_line<T, Tap>& line, ptrdiff_t k) {
+    const element<T>* const samples = line.samples[k];
+    const Sum tap = Sum(line.tap(k));
+    const ptrdiff_t end = length;
+    if (empty) {
+#pragma GCC ivdep
+      for (ptrdiff_t i = 0; i < end; i++) sum[i] = Sum(samples[i]) * tap;
+    } else {
+#pragma GCC ivdep
+      for (ptrdiff_t i = 0; i < end; i++) {
+        if constexpr (fused) {
+          sum[i] = multiply_add(Sum(samples[i]), tap, sum[i]);
+        } else {
+          sum[i] += Sum(samples[i]) * tap;
+        }
+      }
+    }
+    empty = false;
+  }
+
+  alignas(32) Sum sum[longest];
+  ptrdiff_t length;
+  bool empty = true;
+};
+
+// The outputs of row y from `begin` up to `end`.
+struct span {
+  ptrdiff_t y, begin, end;
+};
+
+// Makes a span of outputs run by run: add(sums, window) forms the sums, rule(sum) is the pixel.
+template <class Sum, class T, class Tap, class Add, class Rule>
+void convolve(const convolution<T, Tap>& filter, span outputs, Add add, Rule rule) {
+  constexpr ptrdiff_t longest = tap_sums<Sum>::longest;
+  for (ptrdiff_t x = outputs.begin; x < outputs.end; x += longest) {
+    tap_sums<Sum> sums(min(outputs.end - x, longest));
+    add(sums, filter.window_at(x, outputs.y));
+    sums.template store<T>(filter.dst[outputs.y] + x, rule);
+  }
+}
+
+// Adds all products of a window, row by row.
+template <class Sum, class Window>
+void add_window(tap_sums<Sum>& sums, const Window& window) {
+  for (int y = 0; y < window.size.height; y++) sums.add_in_turn(window.row(y), window.size.width);
+}
+
+// The nearest value within the range of T. What is not a number becomes the highest.
+template <class T, class Real>
+Real within_range(Real value) {
+  value = value < Real(highest<T>) ? value : Real(highest<T>);
+  return value > Real(lowest<T>) ? value : Real(lowest<T>);
+}
+
+// Rounds as the thread's control word says.
+template <class T>
+T pixel_in_current_mode(float value) {
+  return T(__builtin_irintf(within_range<T>(value)));
+}
+
+// Rounds half to even, whatever the control word says.
+template <class T, class Real>
+T nearest_pixel(Real value) {
+  value = within_range<T>(value);
+  const int whole = int(value);
+  const Real halves = 2 * (value - Real(whole));
+  const int away = int(halves);  // -1, 0 or 1
+  const bool tie_at_even = (halves == Real(away)) & (whole % 2 == 0);
+  return T(tie_at_even ? whole : whole + away);
+}
+
+}  // namespace
+}  // namespace LEVEL
