@@ -12,6 +12,7 @@
 #include "kit/filter/minimum.h"
 #include "kit/filter/pyramid.h"
 #include "kit/matrix/matrix.h"
+#include "kit/resize/resize.h"
 #include "kit/stat/alpha.h"
 #include "kit/stat/color.h"
 #include "kit/stat/histogram.h"

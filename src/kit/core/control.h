@@ -1,11 +1,11 @@
-// The thread's floating-point control and status word, for kit sources built for each level.
+// The thread's floating-point control and status word. Like all that sources of a level use, it
+// lies in an unnamed namespace.
 #pragma once
 
 #include <immintrin.h>
 
 #include <cstdint>
 
-namespace LEVEL {
 namespace {
 
 constexpr uint32_t invalid_flag = 0x1;
@@ -34,4 +34,3 @@ class control_scope {
 };
 
 }  // namespace
-}  // namespace LEVEL

@@ -1,0 +1,47 @@
+// The terms of a weighted sum of samples, for sums that spell out their order.
+#pragma once
+
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+// Whether multiply_add rounds only once. That level also orders many sums in its own way.
+constexpr bool fuses = column == ruk_cpu_avx2;
+
+// The same term of four sums.
+typedef float four_floats __attribute__((vector_size(16)));
+
+inline four_floats multiply_add(four_floats a, four_floats b, four_floats c) {
+  if constexpr (fuses) return _mm_fmadd_ps(a, b, c);
+  return a * b + c;
+}
+
+template <class Real>
+struct terms {
+  const Real* samples;
+  const Real* weights;
+
+  // Term k, rounded.
+  Real operator()(ptrdiff_t k) const { return samples[k] * weights[k]; }
+
+  // Adds term k to a sum. Level avx2 does not round the term first.
+  Real add(int k, Real sum) const { return multiply_add(samples[k], weights[k], sum); }
+
+  // Starts with one term and adds the others in turn, as `add` does.
+  template <class... Index>
+  Real chain(int first, Index... others) const {
+    Real sum = (*this)(first);
+    ((sum = add(others, sum)), ...);
+    return sum;
+  }
+};
+
+// Rounds as the thread's control word says, and clamps.
+template <class T>
+T to_sample(float value) {
+  return saturate<T>(__builtin_irintf(value));
+}
+
+}  // namespace
+}  // namespace LEVEL
