@@ -244,7 +244,7 @@ constexpr T highest = std::numeric_limits<T>::max();
 // Clamps a value to the range of T.
 template <class T, class Wide>
 constexpr T saturate(Wide value) {
-  return value > Wide(highest<T>) ? highest<T> : value < Wide(lowest<T>) ? lowest<T> : T(value);
+  return T(clamp(value, Wide(lowest<T>), Wide(highest<T>)));
 }
 
 // value / 2^shift to the nearest integer, ties to the even one, for any value and a shift of 1 to
