@@ -1,6 +1,9 @@
 // The image primitives of the kit.
 #pragma once
 
+#include "kit/arith/floats.h"
+#include "kit/arith/scaled.h"
+#include "kit/arith/unscaled.h"
 #include "kit/core/alloc.h"
 #include "kit/core/convert.h"
 #include "kit/core/cpu.h"

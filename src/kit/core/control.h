@@ -9,7 +9,14 @@
 namespace {
 
 constexpr uint32_t invalid_flag = 0x1;
+constexpr uint32_t zero_divide_flag = 0x4;
+constexpr uint32_t range_flags = 0x1A;  // denormal operand, overflow and underflow
+constexpr uint32_t inexact_flag = 0x20;
+constexpr uint32_t exception_masks = 0x1F80;
 constexpr uint32_t rounding_bits = 0x6000;
+
+inline bool exceptions_are_masked() { return (_mm_getcsr() & exception_masks) == exception_masks; }
+inline void clear_flags(uint32_t flags) { _mm_setcsr(_mm_getcsr() & ~flags); }
 
 // Sets some bits of the control word for as long as it lives; then gives the caller's value of
 // these and of the `restored` bits back. Keep the arithmetic under it in a function of its own,

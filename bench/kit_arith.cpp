@@ -1,0 +1,39 @@
+// Fixed-point arithmetic as the compositions use it: in place on a tile.
+#include "bench.h"
+
+namespace {
+
+constexpr int step = 2 * tile.width;
+
+template <class T>
+using of_images = ruk_entry<ruk_status(const T*, int, const T*, int, T*, int, ruk_size, int)>;
+template <class T>
+using of_constant = ruk_entry<ruk_status(const T*, int, T, T*, int, ruk_size, int)>;
+
+template <class T>
+void arith(benchmark::State& state, of_images<T> function, int scale) {
+  const std::vector<T> src = picture<T>(tile);
+  std::vector<T> dst = src;
+  measure(state, tile,
+          [&] { function(src.data(), step, dst.data(), step, dst.data(), step, tile, scale); });
+}
+BENCHMARK_CAPTURE(arith, add_16s, ruk_add_16s_c1_sfs, 0);
+BENCHMARK_CAPTURE(arith, add_16u, ruk_add_16u_c1_sfs, 0);
+BENCHMARK_CAPTURE(arith, sub_16s, ruk_sub_16s_c1_sfs, 0);
+BENCHMARK_CAPTURE(arith, sub_16u, ruk_sub_16u_c1_sfs, 0);
+BENCHMARK_CAPTURE(arith, sub_16u_scale_1, ruk_sub_16u_c1_sfs, 1);
+BENCHMARK_CAPTURE(arith, mul_16s, ruk_mul_16s_c1_sfs, 0);
+BENCHMARK_CAPTURE(arith, mul_16u, ruk_mul_16u_c1_sfs, 0);
+BENCHMARK_CAPTURE(arith, mul_16s_scale_12, ruk_mul_16s_c1_sfs, 12);
+BENCHMARK_CAPTURE(arith, mul_16u_scale_15, ruk_mul_16u_c1_sfs, 15);
+BENCHMARK_CAPTURE(arith, div_16u_scale_minus_15, ruk_div_16u_c1_sfs, -15);
+
+template <class T>
+void arith(benchmark::State& state, of_constant<T> function, int scale) {
+  std::vector<T> image = picture<T>(tile);
+  measure(state, tile, [&] { function(image.data(), step, 809, image.data(), step, tile, scale); });
+}
+BENCHMARK_CAPTURE(arith, add_c_16u, ruk_add_c_16u_c1_sfs, 0);
+BENCHMARK_CAPTURE(arith, mul_c_16u_scale_10, ruk_mul_c_16u_c1_sfs, 10);
+
+}  // namespace

@@ -1,0 +1,172 @@
+// Float quotients and square roots, refined from the processor's estimates of 1/x and 1/sqrt(x).
+//
+// A level cuts a row into groups by the address of the destination, and computes each group as a
+// whole either from estimates or exactly. The two ways differ in the last bit.
+#include "kit/arith/float_bits.h"
+#include "kit/arith/floats.h"
+#include "kit/core/control.h"
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+// How many floats lie between the start of a vector of `lanes` and this address.
+ptrdiff_t lane_of(const element<float>* address, int lanes) {
+  return reinterpret_cast<uintptr_t>(address) / sizeof(float) % lanes;
+}
+
+// The size of the next group of `left` elements: a head up to the next vector, a block, or the
+// tail.
+ptrdiff_t next_group(const element<float>* to, ptrdiff_t left, int lanes, ptrdiff_t block) {
+  const ptrdiff_t lane = lane_of(to, lanes);
+  return min(left, lane != 0 ? lanes - lane : block);
+}
+
+template <class Test>
+bool all_of(const element<float>* from, ptrdiff_t count, Test test) {
+  bool passed = true;
+  for (ptrdiff_t i = 0; i < count; i++) passed &= test(from[i]);
+  return passed;
+}
+
+struct group {
+  ptrdiff_t count;
+  bool estimated;
+};
+
+// These levels estimate every group of quotients that has no divisor of 0.
+constexpr bool divides_in_small_groups = column == ruk_cpu_sse3 || column == ruk_cpu_sse41;
+
+group next_quotients(ptrdiff_t left, const element<float>* to, const element<float>* dividend,
+                     const element<float>* divisor) {
+  if (column == ruk_cpu_ssse3) {
+    constexpr int block = 16;
+    const ptrdiff_t count = next_group(to, left, 4, block);
+    const auto not_tiny = [](float x) { return !(__builtin_fabsf(x) <= smallest_normal); };
+    return {count, count == block && all_of(divisor, count, not_tiny)};
+  }
+  if (divides_in_small_groups) {
+    // Powers of two that lead up to a vector, and down again at the end of the row.
+    const bool misplaced =
+        (uintptr_t(to) | uintptr_t(dividend) | uintptr_t(divisor)) % sizeof(float);
+    constexpr int count_at_lane[] = {8, 1, 2, 1};
+    ptrdiff_t count = misplaced ? 4 : count_at_lane[lane_of(to, 4)];
+    while (count > left) count /= 2;
+    return {count, all_of(divisor, count, [](float x) { return x != 0; })};
+  }
+  return {left, column != ruk_cpu_sse2};
+}
+
+// The first guess times 1 + error + error^2.
+float estimated_quotient(float dividend, float divisor) {
+  const float reciprocal = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(divisor)));
+  const float error = multiply_add(-reciprocal, divisor, 1.f);
+  const float guess = dividend * reciprocal;
+  return multiply_add(error, multiply_add(error, guess, guess), guess);
+}
+
+float quotient_by_zero(float dividend) {
+  constexpr float signalling_nan = float_of(0x7FBFFFFF);
+  constexpr float nan = column == ruk_cpu_sse2    ? invalid_nan
+                        : divides_in_small_groups ? quiet_nan
+                                                  : signalling_nan;
+  return dividend > 0 ? infinity : dividend < 0 ? -infinity : nan;
+}
+
+// Returns whether a divisor was 0. Not inlined, so that it stays within the caller's control_scope.
+__attribute__((noinline)) bool divide_row(ptrdiff_t length, element<float>* to,
+                                          const element<float>* dividend,
+                                          const element<float>* divisor) {
+  bool by_zero = false;
+  for (ptrdiff_t x = 0; x < length;) {
+    const group next = next_quotients(length - x, to + x, dividend + x, divisor + x);
+    for (const ptrdiff_t end = x + next.count; x < end; x++) {
+      if (divisor[x] == 0) {
+        by_zero = true;
+        to[x] = quotient_by_zero(dividend[x]);
+      } else if (next.estimated) {
+        to[x] = estimated_quotient(dividend[x], divisor[x]);
+      } else if (divides_in_small_groups && __builtin_isnan(divisor[x])) {
+        to[x] = quiet_nan;
+      } else {
+        to[x] = dividend[x] / divisor[x];
+      }
+    }
+  }
+  return by_zero;
+}
+
+constexpr int root_lanes = column >= ruk_cpu_avx ? 8 : 4;
+
+group next_roots(ptrdiff_t left, const element<float>* to, const element<float>* from) {
+  constexpr int block = column == ruk_cpu_avx ? 32 : 16;
+  const ptrdiff_t count = next_group(to, left, root_lanes, block);
+  const bool may_estimate = column == ruk_cpu_avx2 || (column != ruk_cpu_sse2 && count == block);
+  return {count, may_estimate && all_of(from, count, is_positive_normal)};
+}
+
+// One step of Newton's method; at level avx2 a correction of the second order.
+float estimated_root(float x) {
+  const float reciprocal = _mm_cvtss_f32(_mm_rsqrt_ss(_mm_set_ss(x)));
+  const float guess = x * reciprocal;
+  if (column != ruk_cpu_avx2) return (reciprocal * guess - 3) * (guess * -0.5f);
+  const float error = multiply_add(-guess, reciprocal, 1.f);
+  return x * multiply_add(multiply_add(0.375f, error, 0.5f), reciprocal * error, reciprocal);
+}
+
+// Returns whether an argument counted as negative. Not inlined, like divide_row.
+__attribute__((noinline)) bool root_row(ptrdiff_t length, element<float>* to,
+                                        const element<float>* from) {
+  bool negative = false;
+  for (ptrdiff_t x = 0; x < length;) {
+    const group next = next_roots(length - x, to + x, from + x);
+    const bool head = lane_of(to + x, root_lanes) != 0;
+    for (const ptrdiff_t end = x + next.count; x < end; x++) {
+      const float argument = from[x];
+      if (next.estimated) {
+        to[x] = estimated_root(argument);
+      } else if (argument < 0 || (column == ruk_cpu_sse2 && __builtin_isnan(argument))) {
+        negative = true;
+        to[x] = invalid_nan;
+      } else {
+        // Where level avx takes an element by itself, the sign of a NaN counts too.
+        const bool single = head || (x == end - 1 && next.count % 2 != 0);
+        if (column == ruk_cpu_avx && single) negative |= bits_of(argument) > bits_of(-0.f);
+        to[x] = __builtin_sqrtf(argument);
+      }
+    }
+  }
+  return negative;
+}
+
+}  // namespace
+
+ruk_status ruk_div_32f(const float* src1, const float* src2, float* dst, int len) {
+  constexpr int any_step = sizeof(float);
+  return ruk_div_32f_c1(src1, any_step, src2, any_step, dst, any_step, {len, 1});
+}
+
+ruk_status ruk_div_32f_c1(const float* src1, int src1Step, const float* src2, int src2Step,
+                          float* dst, int dstStep, ruk_size roi) {
+  const rows divisors(src1, src1Step);
+  const rows dividends(src2, src2Step);
+  const rows quotients(dst, dstStep);
+  if (ruk_status status = check_null_size_step(roi, divisors, dividends, quotients)) return status;
+  const control_scope flags(0, 0, column == ruk_cpu_ssse3 ? invalid_flag | zero_divide_flag : 0);
+  bool by_zero = false;
+  // Row by row even without gaps between them: a group ends with its row.
+  for (ptrdiff_t y = 0; y < roi.height; y++) {
+    by_zero |= divide_row(roi.width, quotients[y], dividends[y], divisors[y]);
+  }
+  return by_zero ? rukStsDivByZero : rukStsNoErr;
+}
+
+ruk_status ruk_sqrt_32f(const float* src, float* dst, int len) {
+  if (ruk_status status = check_null_size({len, 1}, rows(src, 0), rows(dst, 0))) return status;
+  if (column == ruk_cpu_sse2) return root_row(len, dst, src) ? rukStsSqrtNegArg : rukStsNoErr;
+  if (!exceptions_are_masked()) clear_flags(range_flags);
+  const control_scope quiet(exception_masks, exception_masks, invalid_flag | zero_divide_flag);
+  return root_row(len, dst, src) ? rukStsSqrtNegArg : rukStsNoErr;
+}
+
+}  // namespace LEVEL

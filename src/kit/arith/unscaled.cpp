@@ -1,0 +1,66 @@
+// Absolute values and differences, extremes and masks: each is one rule over the pixels.
+#include "kit/arith/unscaled.h"
+
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+constexpr auto distance = [](uint16_t a, uint16_t b) { return uint16_t(max(a, b) - min(a, b)); };
+
+}  // namespace
+
+ruk_status ruk_abs_diff_16u_c1(const uint16_t* src1, int src1Step, const uint16_t* src2,
+                               int src2Step, uint16_t* dst, int dstStep, ruk_size roi) {
+  return checked_map<steps::covering>(roi, distance, rows(dst, dstStep), rows(src1, src1Step),
+                                      rows(src2, src2Step));
+}
+
+ruk_status ruk_abs_diff_c_16u_c1(const uint16_t* src, int srcStep, uint16_t* dst, int dstStep,
+                                 ruk_size roi, int32_t value) {
+  const auto rule = [origin = saturate<uint16_t>(value)](uint16_t x) {
+    return distance(x, origin);
+  };
+  return checked_map<steps::covering>(roi, rule, rows(dst, dstStep), rows(src, srcStep));
+}
+
+ruk_status ruk_abs_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
+                          ruk_size roi) {
+  const auto rule = [](int16_t x) { return max<int16_t>(x, -max<int16_t>(x, -INT16_MAX)); };
+  return checked_map<steps::rounded_down>(roi, rule, rows(dst, dstStep), rows(src, srcStep));
+}
+
+ruk_status ruk_min_every_8u_c1_ip(const uint8_t* src, int srcStep, uint8_t* srcDst, int srcDstStep,
+                                  ruk_size roi) {
+  const auto rule = [](uint8_t a, uint8_t b) { return min(a, b); };
+  return checked_map<steps::positive>(roi, rule, rows(srcDst, srcDstStep), rows(src, srcStep),
+                                      rows<const uint8_t>(srcDst, srcDstStep));
+}
+
+ruk_status ruk_max_every_8u_c1_ip(const uint8_t* src, int srcStep, uint8_t* srcDst, int srcDstStep,
+                                  ruk_size roi) {
+  const auto rule = [](uint8_t a, uint8_t b) { return max(a, b); };
+  return checked_map<steps::positive>(roi, rule, rows(srcDst, srcDstStep), rows(src, srcStep),
+                                      rows<const uint8_t>(srcDst, srcDstStep));
+}
+
+ruk_status ruk_and_c_8u_c1(const uint8_t* src, int srcStep, uint8_t value, uint8_t* dst,
+                           int dstStep, ruk_size roi) {
+  const auto rule = [=](uint8_t x) { return uint8_t(x & value); };
+  return checked_map<steps::positive_before_size>(roi, rule, rows(dst, dstStep),
+                                                  rows(src, srcStep));
+}
+
+ruk_status ruk_compare_c_8u_c1(const uint8_t* src, int srcStep, uint8_t value, uint8_t* dst,
+                               int dstStep, ruk_size roi, ruk_compare_op op) {
+  const rows from(src, srcStep);
+  const rows to(dst, dstStep);
+  if (op < ruk_cmp_less || op > ruk_cmp_greater) return check_null_step_size(roi, from, to);
+  const uint8_t below = op < ruk_cmp_eq ? 0xFF : 0;
+  const uint8_t equal = op != ruk_cmp_less && op != ruk_cmp_greater ? 0xFF : 0;
+  const uint8_t above = op > ruk_cmp_eq ? 0xFF : 0;
+  const auto rule = [=](uint8_t x) { return x < value ? below : x == value ? equal : above; };
+  return checked_map<steps::positive_before_size>(roi, rule, to, from);
+}
+
+}  // namespace LEVEL
