@@ -203,6 +203,14 @@ TEST(kit_warp, checks_its_arguments_in_order) {
   });
 }
 
+TEST(kit_warp, refuses_more_rows_than_it_has_spans_for) {
+  const image src({8, 8}, 9);
+  image dst({8, 8}, 0);
+  call warp(src, dst, {{{1, 0, 0}, {0, 1e-9, 0}, {0, 0, 1}}});
+  warp.dst_roi.height = (1 << 29) + 1;  // their size wraps in 32 bits
+  EXPECT_EQ(warp.run(affine_back), rukStsMemAllocErr);
+}
+
 TEST(kit_warp, judges_coefficients_and_corners) {
   const struct {
     warp_kind kind;
@@ -427,7 +435,7 @@ TEST(kit_warp, vector_body_gives_the_bytes_of_the_plain_one) {
   for_every_warp([](ruk_cpu_column column, warp_kind kind) {
     if (column != ruk_cpu_avx2) return;
     dice roll;
-    for (int i = 0; i < 300; i++) {
+    for (int i = 0; i < 2000; i++) {
       const int widest = i % 10 == 0 ? 600 : 60;
       const image src = noise(roll, {roll.between(2, widest), roll.between(2, 30)});
       image whole = noise(roll, {roll.between(8, widest), roll.between(1, 20)});
@@ -492,6 +500,25 @@ TEST(kit_warp, smooths_slanted_edges) {
       }
     }
     EXPECT_EQ(smoothed(steep, 3.5).at(2, 2), 0);  // not when the source is clipped
+  });
+}
+
+// Rounding can put the end of an edge a hair beyond the side of the region.
+TEST(kit_warp, smooths_with_no_pixel_outside_the_region) {
+  at_every_level([](ruk_cpu_column) {
+    dice roll;
+    const image src({4, 4}, 200);
+    for (int i = 0; i < 1000; i++) {
+      image dst({32, 32}, 0);
+      call warp(src, dst, identity, smooth_linear);
+      const double right = roll.between(8, 30);
+      warp.dst_roi.width = int(right) + 1;
+      warp.src_quad = rectangle(1, 1, 2, 2);
+      warp.dst_quad = {
+          {{3 + up_to(roll, 3), 1 + up_to(roll, 0.5)}, {right, 31}, {right, 1}, {7, 0}}};
+      ASSERT_EQ(warp.run(perspective_quad), rukStsNoErr);
+      ASSERT_EQ(dst.at(int(right), 31), 200) << "case " << i;
+    }
   });
 }
 

@@ -10,7 +10,21 @@
 namespace LEVEL {
 namespace {
 
-constexpr int group = 8;
+constexpr int group = 8;  // pixels
+
+void locate(affine_map<affine_sums{.lanes = 4}>& mapping, batch<float>& positions) {
+  const int count = positions.count;
+  const auto run = [=](double sums[4], double across, float* to) {
+    __m256d four = _mm256_loadu_pd(sums);
+    for (int i = 0; i < count; i += 4) {
+      _mm_store_ps(to + i, _mm256_cvtpd_ps(four));
+      four += 4 * across;
+    }
+    _mm256_storeu_pd(sums, four);
+  };
+  run(mapping.x, mapping.across.x, positions.x);
+  run(mapping.y, mapping.across.y, positions.y);
+}
 
 // One of the three sums of a paired map, for the next four pixels.
 class four_sums {
@@ -34,10 +48,10 @@ class four_sums {
   __m256d step, sums;
 };
 
-void locate(paired_perspective_map& map, batch<float>& positions) {
-  four_sums x(map.even.x, map.odd.x, map.across.x);
-  four_sums y(map.even.y, map.odd.y, map.across.y);
-  four_sums w(map.even.w, map.odd.w, map.across.w);
+void locate(paired_perspective_map& mapping, batch<float>& positions) {
+  four_sums x(mapping.even.x, mapping.odd.x, mapping.across.x);
+  four_sums y(mapping.even.y, mapping.odd.y, mapping.across.y);
+  four_sums w(mapping.even.w, mapping.odd.w, mapping.across.w);
   const auto put_four = [&](int i, __m256d reciprocals) {
     _mm_store_ps(positions.x + i, _mm256_cvtpd_ps(x.take() * reciprocals));
     _mm_store_ps(positions.y + i, _mm256_cvtpd_ps(y.take() * reciprocals));
@@ -52,9 +66,9 @@ void locate(paired_perspective_map& map, batch<float>& positions) {
     put_four(i, _mm256_unpacklo_pd(shared * odd, shared * even));
     put_four(i + 4, _mm256_unpackhi_pd(shared * odd, shared * even));
   }
-  map.even = {x.even(), y.even(), w.even()};
-  map.odd = {x.odd(), y.odd(), w.odd()};
-  map.locate(positions, grouped);
+  mapping.even = {x.even(), y.even(), w.even()};
+  mapping.odd = {x.odd(), y.odd(), w.odd()};
+  mapping.locate(positions, grouped);
 }
 
 typedef int32_t eight_ints __attribute__((vector_size(32)));
@@ -64,15 +78,16 @@ __m256 as_floats(eight_ints lanes) { return _mm256_cvtepi32_ps(__m256i(lanes)); 
 eight_ints truncated(__m256 lanes) { return as_ints(_mm256_cvttps_epi32(lanes)); }
 eight_ints everywhere(int value) { return eight_ints{} + value; }
 
-// The first of two taps along one axis, and how far the position lies past it.
+// Along one axis: the first of two taps, and how far the position lies past it.
 struct eight_taps {
   eight_ints first;
   __m256 fraction;
-
-  eight_taps(__m256 at, int last)
-      : first(clamp(truncated(at), everywhere(0), everywhere(last - 1))),
-        fraction(at - as_floats(first)) {}
 };
+
+eight_taps place(__m256 at, int last) {
+  const eight_ints first = clamp(truncated(at), everywhere(0), everywhere(last - 1));
+  return {first, at - as_floats(first)};
+}
 
 // The taps of eight pixels in two rows. A lane holds the left one in its low 16 bits and the right
 // one in its high 16 bits.
@@ -80,27 +95,35 @@ struct tap_pairs {
   eight_ints top, bottom;
 };
 
+// The processor does not foresee the short rows of a tile.
+void prefetch_below(const source& src, int x, int y) {
+  constexpr int rows_ahead = 5;
+  __builtin_prefetch(src.pixels[min(y, src.last.y - rows_ahead) + rows_ahead] + x);
+}
+
+// Wherever the taps lie. A gather is slower, and would read past the end of the image.
 tap_pairs fetch_scattered(const source& src, eight_ints x, eight_ints y) {
-  uint16_t top[group], bottom[group];
-  for (int i = 0; i < group; i++) {
-    const uint8_t* const corner = src.pixels[y[i]] + x[i];
-    std::memcpy(top + i, corner, 2);
-    std::memcpy(bottom + i, corner + src.pixels.step, 2);
-  }
-  const auto widened = [](const uint16_t* pairs) {
-    return as_ints(_mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(pairs))));
+  const auto pairs_in = [&](int row) {
+    const auto pair = [&](int i) {
+      const tap_rows corner(src.pixels[y[i]] + x[i], src.pixels.step);
+      return *reinterpret_cast<const element<int16_t>*>(corner[row]);
+    };
+    return as_ints(_mm256_cvtepu8_epi16(
+        _mm_setr_epi16(pair(0), pair(1), pair(2), pair(3), pair(4), pair(5), pair(6), pair(7))));
   };
-  return {widened(top), widened(bottom)};
+  return {pairs_in(0), pairs_in(1)};
 }
 
 // Frames of a burst differ by little, so the taps of eight pixels nearly always lie in one patch of
 // 16 columns and 3 rows. Then three loads bring them all.
 tap_pairs fetch(const source& src, eight_ints x, eight_ints y) {
+  prefetch_below(src, x[0], y[0]);
   constexpr ruk_point reach = {15, 2};  // from the patch's first pixel to its last
   const int left = min(x[0], src.last.x - reach.x);
   const int top = min(min(y[0], y[group - 1]), src.last.y - reach.y);
   const eight_ints dx = x - left;
   const eight_ints dy = y - top;
+  // Negative in a lane whose taps leave the patch.
   const eight_ints room = dx | (reach.x - 1 - dx) | dy | (reach.y - 1 - dy);
   if ((left | top) < 0 || _mm256_movemask_ps(__m256(room)) != 0) [[unlikely]] {
     return fetch_scattered(src, x, y);
@@ -161,8 +184,8 @@ requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, lin
   for (int i = 0; i < grouped; i += group) {
     const __m256 x = _mm256_load_ps(positions.x + i);
     const __m256 y = _mm256_load_ps(positions.y + i);
-    const eight_taps across(x, src.last.x);
-    const eight_taps down(y, src.last.y);
+    const eight_taps across = place(x, src.last.x);
+    const eight_taps down = place(y, src.last.y);
     const tap_pairs pairs = fetch(src, across.first, down.first);
     eight_ints values = blend(Sampler(), pairs, across.fraction, down.fraction);
     if (src.clip.tests) {

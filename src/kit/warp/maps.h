@@ -53,9 +53,9 @@ struct row_terms {
 
 // How an affine map rounds.
 struct affine_sums {
-  int lanes = 1;  // so many sums take turns along a span
-  bool fused = true;
-  double bias = 0;  // added to the start of a span
+  int lanes = 1;      // so many sums take turns along a span
+  bool fused = true;  // see row_terms
+  double bias = 0;    // added to the start of a span
 };
 
 template <affine_sums Sums>
@@ -67,6 +67,7 @@ struct affine_map : row_terms<Sums.fused> {
 
   void start(span xs) {
     for (int lane = 0; lane < lanes; lane++) {
+      // The second of two sums starts a step after the first; four start each at its own column.
       const bool follows_first = lanes == 2 && lane == 1;
       const homogeneous at =
           follows_first ? this->at(xs.first) + this->across : this->at(xs.first + lane);

@@ -94,8 +94,8 @@ void scan(const outline& covered, span ys, span* spans) {
 
 uint8_t mix(uint8_t outer, double outer_weight, uint8_t inner, double inner_weight) {
   if (column != ruk_cpu_avx2) return uint8_t(outer * outer_weight + inner * inner_weight + 0.5);
-  return uint8_t(
-      multiply_add<double>(inner, inner_weight, multiply_add<double>(outer, outer_weight, 0.5)));
+  const double outer_part = multiply_add<double>(outer, outer_weight, 0.5);
+  return uint8_t(multiply_add<double>(inner, inner_weight, outer_part));
 }
 
 // In each row that a steep edge crosses between two pixels, the outer one takes on the more of the

@@ -104,7 +104,7 @@ struct linear_fixed {
   struct weights {
     int first, second;
   };
-  static constexpr int bias = 33;
+  static constexpr int bias = 33;  // far less than a half: it only makes up for tiny losses
 
   static taps<weights> place(float at, int last) {
     const auto [first, fraction] = linear_in_float::place(at, last);

@@ -49,8 +49,8 @@ void sample_each(const source src, const batch<typename Sampler::position>& posi
 
 // The two steps of a batch. avx2.h overloads them where speed matters.
 template <class Map, class Position>
-void locate(Map& positions_of, batch<Position>& positions) {
-  positions_of.locate(positions);
+void locate(Map& mapping, batch<Position>& positions) {
+  mapping.locate(positions);
 }
 
 template <class Sampler>
@@ -61,17 +61,17 @@ void sample(Sampler, const source& src, const batch<typename Sampler::position>&
 
 template <class Map, class Sampler>
 void walk(const source& src, const destination& dst, const transform& to_source) {
-  Map positions_of(to_source, dst.ys.first);
+  Map mapping(to_source, dst.ys.first);
   batch<typename Sampler::position> positions;
   for (ptrdiff_t y = dst.ys.first; y <= dst.ys.last; y++) {
     const span xs = dst.spans[y - dst.ys.first];
-    positions_of.start(xs);
+    mapping.start(xs);
     for (ptrdiff_t x = xs.first; x <= xs.last; x += positions.capacity) {
       positions.count = int(min<ptrdiff_t>(xs.last - x + 1, positions.capacity));
-      locate(positions_of, positions);
+      locate(mapping, positions);
       sample(Sampler(), src, positions, dst.pixels[y] + x);
     }
-    positions_of.next_row();
+    mapping.next_row();
   }
 }
 
