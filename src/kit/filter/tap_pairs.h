@@ -116,45 +116,60 @@ tap_pair* list_pairs(const window<T, int32_t>& window, tap_pair* pairs) {
   return pairs + (listed + 1) / 2;
 }
 
-// Needs rows of at least one vector of pixels.
+// The sums of one vector of outputs.
+template <class T>
+class vector_sums {
+ public:
+  // `window` is the first pixel of the first output's window.
+  void add(const tap_pair& pair, const void* window) {
+    pixels first, second;
+    std::memcpy(&first, static_cast<const char*>(window) + pair.offset[0], sizeof first);
+    std::memcpy(&second, static_cast<const char*>(window) + pair.offset[1], sizeof second);
+    arithmetic::add(low, high, first, second, WIDEST(set1_epi32)(pair.weights));
+  }
+
+  void store(void* to, int shift) const {
+    const pixels result = arithmetic::saturated(divided(low, shift), divided(high, shift));
+    std::memcpy(to, &result, sizeof result);
+  }
+
+ private:
+  using arithmetic = pair_arithmetic<T>;
+  using sum = typename arithmetic::sum;
+  using sums = typename arithmetic::sums;
+
+  // Half to even: just under a half is added, and one more where the quotient is odd.
+  static sums divided(sums value, int shift) {
+    const sum under_half = ((1 << shift) - 1) / 2;
+    const sum odd = shift > 0;
+    return (value + under_half + ((value >> shift) & odd)) >> shift;
+  }
+
+  sums low = {};
+  sums high = {};
+};
+
+// Makes two vectors of outputs at a time. A row holds at least one; its last ones overlap.
 template <class T>
 void apply_pairs(const convolution<T, int32_t>& filter, const tap_pair* pairs, const tap_pair* end,
                  int shift) {
-  using arithmetic = pair_arithmetic<T>;
-  using sums = typename arithmetic::sums;
-  using sum = typename arithmetic::sum;
-  // Half to even: just under a half is added, and one more where the quotient is odd.
-  const sum under_half = shift == 0 ? 0 : (1 << (shift - 1)) - 1;
-  const sum odd = shift == 0 ? 0 : 1;
-  const auto divided = [=](sums value) {
-    return (value + under_half + ((value >> shift) & odd)) >> shift;
-  };
-  const auto filtered = [=](const void* window) {
-    const rows bytes(static_cast<const T*>(window), 1);
-    sums low = {};
-    sums high = {};
-    for (const tap_pair* pair = pairs; pair < end; pair++) {
-      pixels first, second;
-      std::memcpy(&first, bytes[pair->offset[0]], sizeof first);
-      std::memcpy(&second, bytes[pair->offset[1]], sizeof second);
-      arithmetic::add(low, high, first, second, WIDEST(set1_epi32)(pair->weights));
-    }
-    return arithmetic::saturated(divided(low), divided(high));
-  };
-
   constexpr ptrdiff_t lanes = sizeof(pixels) / sizeof(T);
-  const ptrdiff_t last_x = filter.roi.width - lanes;
+  const ptrdiff_t width = filter.roi.width;
   const rows<const T> src = filter.window_at(0, 0).samples;
   for (ptrdiff_t y = 0; y < filter.roi.height; y++) {
     const element<T>* const from = src[y];
     element<T>* const to = filter.dst[y];
-    // The last vector of a row may overlap the one before it.
-    const pixels last = filtered(from + last_x);
-    for (ptrdiff_t x = 0; x < last_x; x += lanes) {
-      const pixels result = filtered(from + x);
-      std::memcpy(to + x, &result, sizeof result);
+    for (ptrdiff_t x = 0; x < width; x += 2 * lanes) {
+      const ptrdiff_t left_x = min(x, width - lanes);
+      const ptrdiff_t right_x = min(x + lanes, width - lanes);
+      vector_sums<T> left, right;
+      for (const tap_pair* pair = pairs; pair < end; pair++) {
+        left.add(*pair, from + left_x);
+        right.add(*pair, from + right_x);
+      }
+      left.store(to + left_x, shift);
+      right.store(to + right_x, shift);
     }
-    std::memcpy(to + last_x, &last, sizeof last);
   }
 }
 

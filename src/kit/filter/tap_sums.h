@@ -48,7 +48,7 @@ class tap_sums {
 
   // Adds products in an order, up to its end or a closing bracket. Returns where it stopped.
   template <class Line>
-  const char* add_in_order(const Line& line, const char* order) {
+  [[gnu::noipa]] const char* add_in_order(const Line& line, const char* order) {
     for (; *order != '\0' && *order != ')'; order++) {
       if (*order == '(') {
         tap_sums bracket(length);
@@ -69,7 +69,7 @@ class tap_sums {
   // Opens the sums with the products below `end`, dealt out to a power of two of lanes. Each lane
   // adds in turn; then the upper half of the lanes is added to the lower one, again and again.
   template <class Line>
-  void open_in_lanes(const Line& line, ptrdiff_t end, int lanes, int stride = 1) {
+  [[gnu::noipa]] void open_in_lanes(const Line& line, ptrdiff_t end, int lanes, int stride = 1) {
     if (stride == lanes) return add_in_turn(line, end, stride);
     tap_sums odd_lanes(length);
     odd_lanes.open_in_lanes(line.from(stride), end - stride, lanes, 2 * stride);
@@ -77,7 +77,7 @@ class tap_sums {
     add(odd_lanes);
   }
 
-  __attribute__((noinline)) void add(const tap_sums& other) {
+  [[gnu::noipa]] void add(const tap_sums& other) {
     if (empty) {
       std::memcpy(sum, other.sum, length * sizeof(Sum));
     } else {
@@ -88,14 +88,14 @@ class tap_sums {
   }
 
   template <class T, class Rule>
-  __attribute__((noinline)) void store(element<T>* to, Rule rule) const {
+  [[gnu::noipa]] void store(element<T>* to, Rule rule) const {
 #pragma GCC ivdep
     for (ptrdiff_t i = 0, end = length; i < end; i++) to[i] = rule(sum[i]);
   }
 
  private:
   template <bool fused, class T, class Tap>
-  __attribute__((noinline)) void add_product(const tap_line<T, Tap>& line, ptrdiff_t k) {
+  [[gnu::noipa]] void add_product(const tap_line<T, Tap>& line, ptrdiff_t k) {
     const element<T>* const samples = line.samples[k];
     const Sum tap = Sum(line.tap(k));
     const ptrdiff_t end = length;
@@ -127,7 +127,7 @@ struct span {
 
 // Makes a span of outputs run by run: add(sums, window) forms the sums, rule(sum) is the pixel.
 template <class Sum, class T, class Tap, class Add, class Rule>
-void convolve(const convolution<T, Tap>& filter, span outputs, Add add, Rule rule) {
+[[gnu::noipa]] void convolve(const convolution<T, Tap>& filter, span outputs, Add add, Rule rule) {
   constexpr ptrdiff_t longest = tap_sums<Sum>::longest;
   for (ptrdiff_t x = outputs.begin; x < outputs.end; x += longest) {
     tap_sums<Sum> sums(min(outputs.end - x, longest));
