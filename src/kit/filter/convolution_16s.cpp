@@ -11,7 +11,7 @@ namespace {
 using integer_filter = convolution<int16_t, int32_t>;
 using float_filter = convolution<int16_t, float>;
 using float_window = window<int16_t, float>;
-using sums = tap_sums<float>;
+using float_sums = tap_sums<float>;
 
 enum direction { along_rows, along_columns };
 
@@ -23,7 +23,7 @@ constexpr auto in_current_mode = [](float sum) { return pixel_in_current_mode<in
 void convolve_in_lanes(const float_filter& filter, span outputs, int lanes) {
   const ptrdiff_t rest = filter.taps() % lanes;
   const ptrdiff_t in_lanes = filter.taps() - rest;
-  const auto add = [=](sums& sums, const float_window& window) {
+  const auto add = [=](float_sums& sums, const float_window& window) {
     if (in_lanes > 0) sums.open_in_lanes(window.line(), in_lanes, lanes);
     if (rest > 0) sums.add_in_turn(window.line().from(in_lanes), rest);
   };
@@ -49,10 +49,10 @@ void plain_row(const float_filter& filter, ptrdiff_t y, direction along) {
 // follow a 16-byte boundary of the source, adds three taps, then groups of four, two and one.
 void sse_row(const float_filter& filter, ptrdiff_t y, direction along) {
   const ptrdiff_t taps = filter.taps();
-  const auto in_turn = [=](sums& sums, const float_window& window) {
+  const auto in_turn = [=](float_sums& sums, const float_window& window) {
     sums.add_in_turn(window.line(), taps);
   };
-  const auto in_groups = [=](sums& sums, const float_window& window) {
+  const auto in_groups = [=](float_sums& sums, const float_window& window) {
     const auto line = window.line();
     ptrdiff_t k = 3;
     sums.add_in_turn(line, k);
@@ -129,7 +129,7 @@ constexpr pass_orders row_block_of_4 = {
 
 void convolve_in_passes(const float_filter& filter, span outputs, const pass_orders& orders) {
   const ptrdiff_t taps = filter.taps();
-  const auto add = [&](sums& sums, const float_window& window) {
+  const auto add = [&](float_sums& sums, const float_window& window) {
     for (ptrdiff_t k = 0; k < taps; k += taps_of_pass) {
       const ptrdiff_t count = min<ptrdiff_t>(taps - k, taps_of_pass);
       sums.add_in_order(window.line().from(k), orders[count - 1]);
@@ -181,8 +181,8 @@ bool floats_are_exact(const integer_filter& filter) {
 int64_t work_words(const integer_filter& filter, direction along) {
   const int64_t for_taps = 4 * filter.taps();
   if (along == along_columns) return for_taps + filter.roi.width;
-  return max<int64_t>(max<int64_t>(for_taps, 8),
-                      column >= ruk_cpu_avx ? 2 * int64_t(filter.roi.width) : 0);
+  const int64_t for_rows = column >= ruk_cpu_avx ? 2 * int64_t(filter.roi.width) : 0;
+  return max(max(for_taps, for_rows), pair_memory::fewest_words);
 }
 
 // `divided` has room for the taps as floats.
@@ -195,6 +195,7 @@ ruk_status convolve_line(integer_filter given, int divisor, direction along, flo
   for (int64_t k = 0; k < given.taps(); k++) divided[k] = float(given.kernel[k]) * factor;
   float_filter filter = {given.src, given.dst, given.roi, divided, given.kernel_size, given.anchor};
   const bool vectors = takes_vectors(filter, along);
+  // Only the vector form of sse3 to sse41 takes an odd step as it is.
   if (!vectors || column >= ruk_cpu_avx) {
     given.cut_steps_to_whole_pixels();
     filter.cut_steps_to_whole_pixels();
@@ -210,7 +211,7 @@ ruk_status convolve_line(integer_filter given, int divisor, direction along, flo
 }
 
 // The kernel is checked, and given its memory, before the images are.
-ruk_status convolve_line(const integer_filter& filter, int divisor, direction along) {
+ruk_status filter_line(const integer_filter& filter, int divisor, direction along) {
   if (!filter.kernel) return rukStsNullPtrErr;
   if (filter.taps() < 1) return rukStsSizeErr;
   if (divisor == 0) return rukStsDivisorErr;
@@ -228,17 +229,17 @@ ruk_status convolve_line(const integer_filter& filter, int divisor, direction al
 ruk_status ruk_filter_row_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
                                  ruk_size dstRoi, const int32_t* kernel, int kernelSize,
                                  int xAnchor, int divisor) {
-  return convolve_line(
-      {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, {kernelSize, 1}, {xAnchor, 0}}, divisor,
-      along_rows);
+  const ruk_size size = {kernelSize, 1};
+  return filter_line({{src, srcStep}, {dst, dstStep}, dstRoi, kernel, size, {xAnchor, 0}}, divisor,
+                     along_rows);
 }
 
 ruk_status ruk_filter_column_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
                                     ruk_size dstRoi, const int32_t* kernel, int kernelSize,
                                     int yAnchor, int divisor) {
-  return convolve_line(
-      {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, {1, kernelSize}, {0, yAnchor}}, divisor,
-      along_columns);
+  const ruk_size size = {1, kernelSize};
+  return filter_line({{src, srcStep}, {dst, dstStep}, dstRoi, kernel, size, {0, yAnchor}}, divisor,
+                     along_columns);
 }
 
 }  // namespace LEVEL

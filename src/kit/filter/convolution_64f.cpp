@@ -8,12 +8,12 @@ namespace {
 
 using filter_64f = convolution<double, double>;
 using window_64f = window<double, double>;
-using sums = tap_sums<double>;
+using sums_64f = tap_sums<double>;
 
 constexpr auto as_it_is = [](double sum) { return sum; };
 
 void convolve_plainly(const filter_64f& filter, span outputs) {
-  const auto add = [](sums& sums, const window_64f& window) {
+  const auto add = [](sums_64f& sums, const window_64f& window) {
     sums.start_from_zero();
     add_window(sums, window);
   };
@@ -71,8 +71,8 @@ void convolve_block(const window_64f& window, padded_kernels kernels, element<do
 
 // The outputs before and after the blocks of a 3 x 3 kernel: its middle column is added apart.
 void convolve_3x3(const filter_64f& filter, span outputs) {
-  const auto add = [&](sums& outer, const window_64f& window) {
-    sums middle(outputs.end - outputs.begin);
+  const auto add = [&](sums_64f& outer, const window_64f& window) {
+    sums_64f middle(outputs.end - outputs.begin);
     for (int y = 0; y < 3; y++) {
       outer.add_in_order(window.row(y), "(0+2)");
       middle.add_in_order(window.row(y), "1");
@@ -146,7 +146,7 @@ constexpr group_orders one_output = {
 };
 // clang-format on
 
-void add_groups(sums& sums, const window_64f& window, tap_groups groups,
+void add_groups(sums_64f& sums, const window_64f& window, tap_groups groups,
                 const group_orders& orders) {
   for (int y = 0; y < window.size.height; y++) {
     for (int k = groups.begin; k < groups.end; k += groups.size) {
@@ -157,7 +157,7 @@ void add_groups(sums& sums, const window_64f& window, tap_groups groups,
 
 void convolve_in_groups(const filter_64f& filter, span outputs, const group_orders& orders) {
   const row_split split = split_row(filter.kernel_size.width);
-  const auto add = [&](sums& sums, const window_64f& window) {
+  const auto add = [&](sums_64f& sums, const window_64f& window) {
     add_groups(sums, window, split.main, orders);
     add_groups(sums, window, split.left_over, orders);
   };

@@ -17,10 +17,11 @@ constexpr int32_t highest_vector_tap = 32766;
 // Up to this sum of the taps' magnitudes, sums of 16s pixels have 32 bits.
 constexpr int64_t largest_vector_gain = 65534;
 
-// The work memory for a kernel and rows of sums. Too many taps stay too many, without overflow.
+// The work memory grows with the kernel and the row, and so sets the largest call that is served.
+// Too many taps stay too many, without overflow.
 template <class T>
-int64_t work_words(const convolution<T, int32_t>& filter, int words_per_tap, int64_t sums) {
-  return min<int64_t>(filter.taps(), INT32_MAX) * words_per_tap + sums;
+int64_t work_words(const convolution<T, int32_t>& filter, int words_per_tap, int64_t for_rows) {
+  return min<int64_t>(filter.taps(), INT32_MAX) * words_per_tap + for_rows;
 }
 
 // Stores rule(sum) for every output. The sums are formed without a sign, so that they may wrap.
@@ -43,8 +44,8 @@ void convolve_and_shift(const convolution<T, int32_t>& filter, int shift) {
 template <class T>
 void convolve_and_scale(const convolution<T, int32_t>& filter, int divisor) {
   const float factor = 1 / float(divisor);
-  convolve_region<int32_t>(
-      filter, [=](int32_t sum) { return pixel_in_current_mode<T>(float(sum) * factor); });
+  const auto scaled = [=](int32_t sum) { return pixel_in_current_mode<T>(float(sum) * factor); };
+  convolve_region<int32_t>(filter, scaled);
 }
 
 // What a level's form of an 8u filter does with the divisor.
@@ -54,13 +55,10 @@ enum class division {
   all_factors  // as `vector`, and a power of two is a factor too
 };
 
-ruk_status convolve_8u(const filter_8u& filter, int divisor, division form,
-                       const pair_memory& work) {
+void convolve_8u(const filter_8u& filter, int divisor, division form, tap_pair* pairs) {
   const bool may_shift = form != division::all_factors;
   // The sums of the pairs are so small that a factor rounds them as a shift does.
-  if ((may_shift || rounds_to_nearest()) && convolve_in_pairs(filter, divisor, work.pairs())) {
-    return rukStsNoErr;
-  }
+  if ((may_shift || rounds_to_nearest()) && convolve_in_pairs(filter, divisor, pairs)) return;
   if (may_shift && shift_of(divisor) > 0) {
     convolve_and_shift<int32_t>(filter, shift_of(divisor));
   } else if (form != division::plain) {
@@ -70,7 +68,6 @@ ruk_status convolve_8u(const filter_8u& filter, int divisor, division form,
     convolve_region<int32_t>(
         filter, [=](int32_t sum) { return nearest_pixel<uint8_t>(float(sum) * factor); });
   }
-  return rukStsNoErr;
 }
 
 ruk_status convolve_line_8u(const filter_8u& filter, int divisor, int64_t words) {
@@ -79,7 +76,8 @@ ruk_status convolve_line_8u(const filter_8u& filter, int divisor, int64_t words)
   if (work.is_missing()) return rukStsMemAllocErr;
   const bool vectors = filter.suits_vectors(filter.taps()) &&
                        taps_lie_within(filter, lowest<int16_t>, highest<int16_t>);
-  return convolve_8u(filter, divisor, vectors ? division::vector : division::plain, work);
+  convolve_8u(filter, divisor, vectors ? division::vector : division::plain, work.pairs());
+  return rukStsNoErr;
 }
 
 division division_2d(const filter_8u& filter) {
@@ -111,17 +109,18 @@ void convolve_16s(const filter_16s& filter, int divisor) {
 ruk_status ruk_filter_row_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep,
                                 ruk_size dstRoi, const int32_t* kernel, int kernelSize, int xAnchor,
                                 int divisor) {
-  const filter_8u filter = {{src, srcStep}, {dst, dstStep},  dstRoi,
-                            kernel,         {kernelSize, 1}, {xAnchor, 0}};
+  const ruk_size size = {kernelSize, 1};
+  const filter_8u filter = {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, size, {xAnchor, 0}};
   return convolve_line_8u(filter, divisor, work_words(filter, 4, dstRoi.width));
 }
 
 ruk_status ruk_filter_column_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep,
                                    ruk_size dstRoi, const int32_t* kernel, int kernelSize,
                                    int yAnchor, int divisor) {
-  const filter_8u filter = {{src, srcStep}, {dst, dstStep},  dstRoi,
-                            kernel,         {1, kernelSize}, {0, yAnchor}};
-  return convolve_line_8u(filter, divisor, work_words(filter, 8, 2 * int64_t(dstRoi.width) + 7));
+  const ruk_size size = {1, kernelSize};
+  const filter_8u filter = {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, size, {0, yAnchor}};
+  const int64_t two_padded_rows = 2 * int64_t(dstRoi.width) + 7;
+  return convolve_line_8u(filter, divisor, work_words(filter, 8, two_padded_rows));
 }
 
 ruk_status ruk_filter_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep,
@@ -131,7 +130,8 @@ ruk_status ruk_filter_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int d
   if (ruk_status status = filter.check(divisor)) return status;
   const pair_memory work(work_words(filter, column == ruk_cpu_avx2 ? 8 : 4, dstRoi.width));
   if (work.is_missing()) return rukStsMemAllocErr;
-  return convolve_8u(filter, divisor, division_2d(filter), work);
+  convolve_8u(filter, divisor, division_2d(filter), work.pairs());
+  return rukStsNoErr;
 }
 
 ruk_status ruk_filter_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,

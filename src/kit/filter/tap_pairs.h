@@ -42,11 +42,13 @@ struct tap_pair {
   int32_t weights;      // both, as often as they fit
 };
 
-// The work memory of a call. Every level but sse2 asks for it before it chooses a form, so whether
-// a call fails does not depend on the values of its taps.
+// The work memory of a call, in 32-bit words. Every level but sse2 asks for it before it chooses a
+// form, so whether a call fails depends on its sizes alone, not on the values of its taps.
 class pair_memory {
  public:
-  // At least 4 words a tap and 8 in all leave room for the pairs.
+  // This many words, and four for each tap, leave room for the pairs.
+  static constexpr int64_t fewest_words = 8;
+
   explicit pair_memory(int64_t words) : block(column == ruk_cpu_sse2 ? 0 : round_up(words, 4)) {}
 
   bool is_missing() const { return column != ruk_cpu_sse2 && !block.get(); }
@@ -116,10 +118,16 @@ tap_pair* list_pairs(const window<T, int32_t>& window, tap_pair* pairs) {
   return pairs + (listed + 1) / 2;
 }
 
-// The sums of one vector of outputs.
+// The sums of one vector of outputs, on their way to being divided by 2^shift. To round half to
+// even they start at just under a half, and take one more at the end where the quotient is odd.
 template <class T>
 class vector_sums {
  public:
+  explicit vector_sums(int shift) : shift(shift) {
+    const sum under_half = ((1 << shift) - 1) / 2;
+    low = high = sums{} + under_half;
+  }
+
   // `window` is the first pixel of the first output's window.
   void add(const tap_pair& pair, const void* window) {
     pixels first, second;
@@ -128,8 +136,8 @@ class vector_sums {
     arithmetic::add(low, high, first, second, WIDEST(set1_epi32)(pair.weights));
   }
 
-  void store(void* to, int shift) const {
-    const pixels result = arithmetic::saturated(divided(low, shift), divided(high, shift));
+  void store(void* to) const {
+    const pixels result = arithmetic::saturated(divided(low), divided(high));
     std::memcpy(to, &result, sizeof result);
   }
 
@@ -138,20 +146,19 @@ class vector_sums {
   using sum = typename arithmetic::sum;
   using sums = typename arithmetic::sums;
 
-  // Half to even: just under a half is added, and one more where the quotient is odd.
-  static sums divided(sums value, int shift) {
-    const sum under_half = ((1 << shift) - 1) / 2;
+  sums divided(sums value) const {
     const sum odd = shift > 0;
-    return (value + under_half + ((value >> shift) & odd)) >> shift;
+    return (value + ((value >> shift) & odd)) >> shift;
   }
 
-  sums low = {};
-  sums high = {};
+  int shift;
+  sums low;
+  sums high;
 };
 
 // Makes two vectors of outputs at a time. A row holds at least one; its last ones overlap.
 template <class T>
-void apply_pairs(const convolution<T, int32_t>& filter, const tap_pair* pairs, const tap_pair* end,
+void apply_pairs(const convolution<T, int32_t> filter, const tap_pair* pairs, const tap_pair* end,
                  int shift) {
   constexpr ptrdiff_t lanes = sizeof(pixels) / sizeof(T);
   const ptrdiff_t width = filter.roi.width;
@@ -162,13 +169,15 @@ void apply_pairs(const convolution<T, int32_t>& filter, const tap_pair* pairs, c
     for (ptrdiff_t x = 0; x < width; x += 2 * lanes) {
       const ptrdiff_t left_x = min(x, width - lanes);
       const ptrdiff_t right_x = min(x + lanes, width - lanes);
-      vector_sums<T> left, right;
+      filter.fetch_ahead(x, y);
+      vector_sums<T> left(shift);
+      vector_sums<T> right(shift);
       for (const tap_pair* pair = pairs; pair < end; pair++) {
         left.add(*pair, from + left_x);
         right.add(*pair, from + right_x);
       }
-      left.store(to + left_x, shift);
-      right.store(to + right_x, shift);
+      left.store(to + left_x);
+      right.store(to + right_x);
     }
   }
 }

@@ -26,7 +26,8 @@ struct group_order {
   }
 };
 
-// The sums of a run of outputs, short enough to stay in the first-level cache.
+// The sums of a run of outputs, short enough to stay in the first-level cache. Each loop exists
+// once: copies of it in its callers would triple the code and gain nothing.
 template <class Sum>
 class tap_sums {
  public:
@@ -67,7 +68,8 @@ class tap_sums {
   }
 
   // Opens the sums with the products below `end`, dealt out to a power of two of lanes. Each lane
-  // adds in turn; then the upper half of the lanes is added to the lower one, again and again.
+  // adds in turn; then the upper half of the lanes is added to the lower one, again and again. With
+  // a stride, only every `stride`th lane takes part.
   template <class Line>
   [[gnu::noipa]] void open_in_lanes(const Line& line, ptrdiff_t end, int lanes, int stride = 1) {
     if (stride == lanes) return add_in_turn(line, end, stride);
@@ -94,7 +96,7 @@ class tap_sums {
   }
 
  private:
-  template <bool fused, class T, class Tap>
+  template <bool Fused, class T, class Tap>
   [[gnu::noipa]] void add_product(const tap_line<T, Tap>& line, ptrdiff_t k) {
     const element<T>* const samples = line.samples[k];
     const Sum tap = Sum(line.tap(k));
@@ -104,8 +106,9 @@ class tap_sums {
       for (ptrdiff_t i = 0; i < end; i++) sum[i] = Sum(samples[i]) * tap;
     } else {
 #pragma GCC ivdep
+#pragma GCC unroll 4
       for (ptrdiff_t i = 0; i < end; i++) {
-        if constexpr (fused) {
+        if constexpr (Fused) {
           sum[i] = multiply_add(Sum(samples[i]), tap, sum[i]);
         } else {
           sum[i] += Sum(samples[i]) * tap;
@@ -129,8 +132,12 @@ struct span {
 template <class Sum, class T, class Tap, class Add, class Rule>
 [[gnu::noipa]] void convolve(const convolution<T, Tap>& filter, span outputs, Add add, Rule rule) {
   constexpr ptrdiff_t longest = tap_sums<Sum>::longest;
+  constexpr ptrdiff_t cache_line = 64;
   for (ptrdiff_t x = outputs.begin; x < outputs.end; x += longest) {
-    tap_sums<Sum> sums(min(outputs.end - x, longest));
+    const ptrdiff_t length = min(outputs.end - x, longest);
+    for (ptrdiff_t i = 0; i < length; i += cache_line / sizeof(T))
+      filter.fetch_ahead(x + i, outputs.y);
+    tap_sums<Sum> sums(length);
     add(sums, filter.window_at(x, outputs.y));
     sums.template store<T>(filter.dst[outputs.y] + x, rule);
   }

@@ -51,6 +51,12 @@ struct convolution {
     return {{src[top] + left, src.step}, kernel + taps() - 1, kernel_size};
   }
 
+  // Asks the caches for what the output below (x, y) will need and this one does not.
+  void fetch_ahead(ptrdiff_t x, ptrdiff_t y) const {
+    __builtin_prefetch(src[y + 1 + anchor.y] + x);
+    __builtin_prefetch(dst[y + 1] + x);
+  }
+
   ruk_status check(int divisor = 1) const {
     if (!kernel) return rukStsNullPtrErr;
     if (ruk_status status = check_null_size(roi, src, dst)) return status;
