@@ -20,10 +20,9 @@ void convolve_plainly(const filter_64f& filter, span outputs) {
   convolve<double>(filter, outputs, add, as_it_is);
 }
 
-// Levels ssse3 and sse41 add the taps at even and at odd places apart, in the two lanes of a
-// vector. They keep two copies of the flipped kernel in the caller's buffer, with rows of whole
-// vectors: in the second the taps lie one place to the right, so the same samples serve the next
-// output.
+// Levels ssse3 and sse41 add the taps at even and at odd places apart, in the lanes of a vector.
+// They keep two copies of the flipped kernel in the caller's buffer, padded to whole vectors. In
+// the second the taps lie one place to the right, so the same samples serve the next output.
 constexpr bool adds_in_two_lanes = column >= ruk_cpu_ssse3 && column <= ruk_cpu_sse41;
 typedef double two_lanes __attribute__((vector_size(16), may_alias));
 constexpr int outputs_of_block = 4;
@@ -123,8 +122,7 @@ row_split split_row(int taps) {
   return {{4, 0, taps - left_over}, {left_over == 5 ? 5 : 3, taps - left_over, taps}};
 }
 
-// The orders of one to five taps: for outputs in fours, for two more, and for the last of an odd
-// row.
+// The orders of one to five taps: for outputs in fours, for two more, and for an odd last one.
 using group_orders = group_order[5];
 
 // clang-format off
