@@ -77,7 +77,7 @@ long double exact_pixel(int64_t sum, int divisor) {
 // Filters a random image that ends with its last window. A divisor that is a power of two must give
 // the exact result, rounded half to even; any other may miss by `slack` before it rounds.
 template <class T>
-void convolves_exactly(dice& roll, form shape, int largest_tap, int divisor, double slack) {
+void check_random_call(dice& roll, form shape, int largest_tap, int divisor, double slack) {
   const ruk_size roi = {roll.between(0, 40) ? roll.between(1, 70) : 1100, roll.between(1, 3)};
   const ruk_size size = kernel_size(shape, roll.between(1, 17), roll.between(1, 3));
   const ruk_point anchor = {shape == column_filter ? 0 : roll.between(-1, size.width),
@@ -126,58 +126,72 @@ void convolve_exactly(std::vector<form> shapes, std::vector<weighting> weighting
       for (int i = 0; i < 60; i++) {
         const form shape = shapes[i % shapes.size()];
         ASSERT_NO_FATAL_FAILURE(
-            convolves_exactly<T>(roll, shape, w.largest_tap, w.divisor, w.slack));
+            check_random_call<T>(roll, shape, w.largest_tap, w.divisor, w.slack));
       }
     }
   });
 }
 
 TEST(kit_convolution, filters_8u) {
-  convolve_exactly<uint8_t>({row_filter, column_filter, filter_2d}, {{2, 1},
-                                                                     {4, 16},
-                                                                     {30, 64},
-                                                                     {130, 128},
-                                                                     {30000, 1 << 16},
-                                                                     {INT32_MAX, 1 << 24},
-                                                                     {9, 25, 1e-4},
-                                                                     {9, -3, 1e-4}});
+  const std::vector<weighting> weightings = {
+      {2, 1},        {4, 16},       {30, 64}, {130, 128}, {30000, 1 << 16}, {INT32_MAX, 1 << 24},
+      {9, 25, 1e-4}, {9, -3, 1e-4},
+  };
+  convolve_exactly<uint8_t>({row_filter, column_filter, filter_2d}, weightings);
 }
 
 TEST(kit_convolution, filters_16s_along_rows_and_columns) {
-  convolve_exactly<int16_t>(
-      {row_filter, column_filter},
-      {{2, 1}, {4, 8}, {30, 64}, {900, 4096, 0.05}, {9, 25, 0.05}, {9, -30, 0.05}});
+  const std::vector<weighting> weightings = {
+      {2, 1}, {4, 8}, {30, 64}, {900, 4096, 0.05}, {9, 25, 0.05}, {9, -30, 0.05},
+  };
+  convolve_exactly<int16_t>({row_filter, column_filter}, weightings);
 }
 
 TEST(kit_convolution, filters_16s_in_2d) {
-  convolve_exactly<int16_t>({filter_2d}, {{2, 1},
-                                          {4, 16},
-                                          {9000, 1 << 15},
-                                          {INT32_MAX, 1 << 30},
-                                          {9, 25, 0.01},
-                                          {90000, -300000, 0.01}});
+  const std::vector<weighting> weightings = {
+      {2, 1}, {4, 16}, {9000, 1 << 15}, {INT32_MAX, 1 << 30}, {9, 25, 0.01}, {90000, -99999, 0.01},
+  };
+  convolve_exactly<int16_t>({filter_2d}, weightings);
 }
 
 TEST(kit_convolution, filters_64f) { convolve_exactly<double>({filter_2d}, {{9, 1}, {90000, 1}}); }
 
-// The first output of a filter over an image of one value.
-template <class T>
-int over_flat(form shape, int value, std::vector<int32_t> kernel, int divisor, int width) {
-  const ruk_size size = kernel_size(shape, kernel.size());
-  const int stride = width + size.width - 1;
-  const std::vector<T> src(stride * size.height, T(value));
-  std::vector<T> dst(width);
-  call<T> c = {shape,
-               src.data(),
-               stride * int(sizeof(T)),
-               dst.data(),
-               width * int(sizeof(T)),
-               {width, 1},
-               kernel.data(),
-               size};
+// The pixels that the windows of a region cover.
+size_t covered(ruk_size roi, ruk_size size) {
+  return size_t(roi.width + size.width - 1) * (roi.height + size.height - 1);
+}
+
+// The outputs for a source of just the covered pixels.
+template <class T, class Tap>
+std::vector<T> filtered(form shape, const std::vector<T>& src, ruk_size roi,
+                        const std::vector<Tap>& kernel, ruk_size size, int divisor) {
+  const int src_step = (roi.width + size.width - 1) * sizeof(T);
+  const int dst_step = roi.width * sizeof(T);
+  std::vector<T> dst(roi.width * roi.height);
+  call<T> c = {shape, src.data(), src_step, dst.data(), dst_step, roi, kernel.data(), size};
   c.divisor = divisor;
   EXPECT_EQ(run(c), rukStsNoErr);
-  return dst[0];
+  return dst;
+}
+
+// The first output of a row over an image of one value.
+template <class T>
+int over_flat(form shape, int value, std::vector<int32_t> kernel, int divisor, int width) {
+  const ruk_size roi = {width, 1};
+  const ruk_size size = kernel_size(shape, kernel.size());
+  const std::vector<T> src(covered(roi, size), T(value));
+  return filtered(shape, src, roi, kernel, size, divisor)[0];
+}
+
+TEST(kit_convolution, holds_sums_at_the_limits_of_its_fast_form) {
+  at_every_level([](ruk_cpu_column) {
+    EXPECT_EQ(over_flat<uint8_t>(row_filter, 255, {64, 64}, 256, 32), 128);
+    EXPECT_EQ(over_flat<uint8_t>(row_filter, 255, {64, 64}, 512, 32), 64);
+    EXPECT_EQ(over_flat<uint8_t>(row_filter, 255, {64, 65}, 128, 32), 255);
+    EXPECT_EQ(over_flat<uint8_t>(row_filter, 255, {128}, 128, 32), 255);
+    EXPECT_EQ(over_flat<int16_t>(filter_2d, -32768, {-32767, -32767, 0}, 1 << 17, 32), 16384);
+    EXPECT_EQ(over_flat<int16_t>(filter_2d, -32768, {-32768, -32768}, 1 << 17, 32), 16384);
+  });
 }
 
 TEST(kit_convolution, divides_as_each_level_does) {
@@ -190,7 +204,6 @@ TEST(kit_convolution, divides_as_each_level_does) {
     EXPECT_EQ(over_flat<int16_t>(filter_2d, 6500, {32767, -32766, 0}, 1000, 16), 6);
     EXPECT_EQ(over_flat<int16_t>(filter_2d, 6500, {32766, -32765, 2, -2}, 1000, 16), 6);
     EXPECT_EQ(over_flat<int16_t>(filter_2d, 24576, {1024}, (1 << 24) + 1, 1), 2);
-    EXPECT_EQ(over_flat<int16_t>(filter_2d, -32768, {-32767, -32767, 0}, 1 << 17, 32), 16384);
 
     // The sum is 148.5 * 2^21 + 10, which a float cannot tell from the tie.
     std::vector<int32_t> kernel(42, 32766);
@@ -231,31 +244,21 @@ uint32_t digest_of_outputs(form shape, int divisor) {
   const auto around_zero = [&](int reach) {
     return roll.any<uint16_t>() % (2 * reach + 1) - reach;
   };
+  const auto any_pixel = [&] { return 30000 + around_zero(2); };
+  const auto any_tap = [&] { return around_zero(30000) * 3 / 7.0; };
   uint32_t digest = 0;
   for (int taps = 1; taps < 20; taps++) {
     for (int width : {3, 7, 15, 16, 47}) {
       const ruk_size roi = {width, 16};
       const ruk_size size = kernel_size(shape, taps, 3);
-      const int stride = width + size.width - 1;
-      const auto src = made_by<T>(stride * (roi.height + size.height - 1),
-                                  [&] { return 30000 + around_zero(2); });
-      auto kernel = made_by<typename call<T>::tap>(size.width * size.height,
-                                                   [&] { return around_zero(30000) * 3 / 7.0; });
-      kernel[roll.any<uint16_t>() % kernel.size()] -=
-          std::accumulate(kernel.begin(), kernel.end(), 1);
-      std::vector<T> dst(width * roi.height);
-      call<T> c = {shape,
-                   src.data(),
-                   stride * int(sizeof(T)),
-                   dst.data(),
-                   width * int(sizeof(T)),
-                   roi,
-                   kernel.data(),
-                   size};
-      c.divisor = divisor;
-      EXPECT_EQ(run(c), rukStsNoErr);
-      for (std::byte byte : std::as_bytes(std::span(dst)))
+      const auto src = made_by<T>(covered(roi, size), any_pixel);
+      auto kernel = made_by<typename call<T>::tap>(size.width * size.height, any_tap);
+      const int excess = std::accumulate(kernel.begin(), kernel.end(), 1);
+      kernel[roll.any<uint16_t>() % kernel.size()] -= excess;
+      const std::vector<T> dst = filtered(shape, src, roi, kernel, size, divisor);
+      for (std::byte byte : std::as_bytes(std::span(dst))) {
         digest = (digest ^ uint8_t(byte)) * 16777619;
+      }
     }
   }
   return digest;
@@ -263,7 +266,10 @@ uint32_t digest_of_outputs(form shape, int divisor) {
 
 // The digests were made with each order written out as an expression of its own.
 TEST(kit_convolution, adds_in_the_order_of_each_level) {
-  const struct { uint32_t rows, columns, doubles; } digests[] = {
+  struct of_level {
+    uint32_t rows, columns, doubles;
+  };
+  const of_level digests[] = {
       {0x54FC0B12, 0xE993BF67, 0x3DAC74AA},  // sse2
       {0xF03A7794, 0x4BAA3020, 0x3DAC74AA},  // sse3
       {0xF03A7794, 0x4BAA3020, 0xC1A02C2C},  // ssse3
