@@ -3,19 +3,12 @@
 #pragma once
 
 #include "kit/core/level.h"
-
-#ifdef __AVX2__
-#define KIT_WORDS_REGISTER __m256i
-#define KIT_ON_WORDS(name) _mm256_##name
-#else
-#define KIT_WORDS_REGISTER __m128i
-#define KIT_ON_WORDS(name) _mm_##name
-#endif
+#include "kit/core/widest.h"
 
 namespace LEVEL {
 namespace {
 
-using raw_words = KIT_WORDS_REGISTER;
+using raw_words = widest_register;
 using signed_words = int16_t __attribute__((vector_size(sizeof(raw_words))));
 using unsigned_words = uint16_t __attribute__((vector_size(sizeof(raw_words))));
 
@@ -27,12 +20,12 @@ constexpr ptrdiff_t word_count = sizeof(raw_words) / 2;
 inline unsigned_words in_all_words(uint16_t value) { return unsigned_words{} + value; }
 
 // One operation for both kinds of words.
-#define KIT_WORDS_OPERATION(name, if_signed, if_unsigned)                         \
-  inline signed_words name(signed_words a, signed_words b) {                      \
-    return signed_words(KIT_ON_WORDS(if_signed)(raw_words(a), raw_words(b)));     \
-  }                                                                               \
-  inline unsigned_words name(unsigned_words a, unsigned_words b) {                \
-    return unsigned_words(KIT_ON_WORDS(if_unsigned)(raw_words(a), raw_words(b))); \
+#define KIT_WORDS_OPERATION(name, if_signed, if_unsigned)                       \
+  inline signed_words name(signed_words a, signed_words b) {                    \
+    return signed_words(KIT_WIDEST(if_signed)(raw_words(a), raw_words(b)));     \
+  }                                                                             \
+  inline unsigned_words name(unsigned_words a, unsigned_words b) {              \
+    return unsigned_words(KIT_WIDEST(if_unsigned)(raw_words(a), raw_words(b))); \
   }
 
 KIT_WORDS_OPERATION(saturated_sum, adds_epi16, adds_epu16)

@@ -3,13 +3,8 @@
 #pragma once
 
 #include "kit/core/control.h"
+#include "kit/core/widest.h"
 #include "kit/filter/window.h"
-
-#ifdef __AVX2__
-#define WIDEST(intrinsic) _mm256_##intrinsic
-#else
-#define WIDEST(intrinsic) _mm_##intrinsic
-#endif
 
 namespace LEVEL {
 namespace {
@@ -58,7 +53,7 @@ class pair_memory {
   scratch<int32_t> block;
 };
 
-using pixels = decltype(WIDEST(set1_epi32)(0));
+using pixels = widest_register;
 
 // How a type of pixel is weighted. The sums are twice as wide as the pixels, so a vector of pixels
 // has a low and a high vector of sums.
@@ -73,11 +68,11 @@ struct pair_arithmetic<uint8_t> {
   static constexpr int largest_magnitude = 255;
 
   static void add(sums& low, sums& high, pixels first, pixels second, pixels weights) {
-    low += sums(WIDEST(maddubs_epi16)(WIDEST(unpacklo_epi8)(first, second), weights));
-    high += sums(WIDEST(maddubs_epi16)(WIDEST(unpackhi_epi8)(first, second), weights));
+    low += sums(KIT_WIDEST(maddubs_epi16)(KIT_WIDEST(unpacklo_epi8)(first, second), weights));
+    high += sums(KIT_WIDEST(maddubs_epi16)(KIT_WIDEST(unpackhi_epi8)(first, second), weights));
   }
   static pixels saturated(sums low, sums high) {
-    return WIDEST(packus_epi16)(pixels(low), pixels(high));
+    return KIT_WIDEST(packus_epi16)(pixels(low), pixels(high));
   }
 };
 
@@ -89,11 +84,11 @@ struct pair_arithmetic<int16_t> {
   static constexpr int largest_magnitude = 32768;
 
   static void add(sums& low, sums& high, pixels first, pixels second, pixels weights) {
-    low += sums(WIDEST(madd_epi16)(WIDEST(unpacklo_epi16)(first, second), weights));
-    high += sums(WIDEST(madd_epi16)(WIDEST(unpackhi_epi16)(first, second), weights));
+    low += sums(KIT_WIDEST(madd_epi16)(KIT_WIDEST(unpacklo_epi16)(first, second), weights));
+    high += sums(KIT_WIDEST(madd_epi16)(KIT_WIDEST(unpackhi_epi16)(first, second), weights));
   }
   static pixels saturated(sums low, sums high) {
-    return WIDEST(packs_epi32)(pixels(low), pixels(high));
+    return KIT_WIDEST(packs_epi32)(pixels(low), pixels(high));
   }
 };
 
@@ -133,7 +128,7 @@ class vector_sums {
     pixels first, second;
     std::memcpy(&first, static_cast<const char*>(window) + pair.offset[0], sizeof first);
     std::memcpy(&second, static_cast<const char*>(window) + pair.offset[1], sizeof second);
-    arithmetic::add(low, high, first, second, WIDEST(set1_epi32)(pair.weights));
+    arithmetic::add(low, high, first, second, KIT_WIDEST(set1_epi32)(pair.weights));
   }
 
   void store(void* to) const {
@@ -203,5 +198,3 @@ bool convolve_in_pairs(const convolution<T, int32_t>& filter, int divisor, tap_p
 
 }  // namespace
 }  // namespace LEVEL
-
-#undef WIDEST

@@ -1,0 +1,19 @@
+// The widest register of integers that a level has, for the few loops written with intrinsics.
+#pragma once
+
+#include <immintrin.h>
+
+// Names an intrinsic for that register: KIT_WIDEST(adds_epi16).
+#ifdef __AVX2__
+#define KIT_WIDEST(intrinsic) _mm256_##intrinsic
+#else
+#define KIT_WIDEST(intrinsic) _mm_##intrinsic
+#endif
+
+namespace LEVEL {
+namespace {
+
+using widest_register = decltype(KIT_WIDEST(set1_epi32)(0));
+
+}  // namespace
+}  // namespace LEVEL
