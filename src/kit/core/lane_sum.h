@@ -9,6 +9,16 @@
 namespace LEVEL {
 namespace {
 
+// Adds the terms from `next` up to `end` to a sum, one after the other.
+template <class Real, class Term>
+Real running_sum(Real sum, Term term, ptrdiff_t next, ptrdiff_t end) {
+  for (; next < end; next++) {
+    sum += term(next);
+    asm("" : "+x"(sum));  // or the compiler makes the terms in vectors, only to take these apart
+  }
+  return sum;
+}
+
 // Partial sums side by side.
 template <class Real, int Count>
 struct lanes {
@@ -18,11 +28,24 @@ struct lanes {
   // lane j mod Count. What is left goes in groups of the smaller sizes. Returns the next term.
   template <int Group, int... Smaller, class Term>
   ptrdiff_t add(Term term, ptrdiff_t next, ptrdiff_t end) {
-    constexpr int width = min(Group, Count);
-    for (; end - next >= Group; next += Group) {
-      for (int first = 0; first < Group; first += width) {
-        for (int j = 0; j < width; j++) lane[j] += term(next + first + j);
+    if constexpr (Group == 1) {
+      lane[0] = running_sum(lane[0], term, next, end);
+      next = max(next, end);
+    } else {
+      // Whole registers are spelled out: from single lanes the compiler does not find them.
+      constexpr int used = min(Group, Count);
+      constexpr int width = min<int>(used, (column < ruk_cpu_avx ? 16 : 32) / sizeof(Real));
+      typedef Real vector __attribute__((vector_size(width * sizeof(Real))));
+      vector sums[used / width];
+      std::memcpy(sums, lane, sizeof sums);
+      for (; end - next >= Group; next += Group) {
+        for (int first = 0; first < Group; first += width) {
+          vector terms = {};
+          for (int j = 0; j < width; j++) terms[j] = term(next + first + j);
+          sums[first % used / width] += terms;
+        }
       }
+      std::memcpy(lane, sums, sizeof sums);
     }
     if constexpr (sizeof...(Smaller) > 0) return add<Smaller...>(term, next, end);
     return next;
@@ -57,13 +80,6 @@ struct lanes {
 
   Real total() const { return folded<1>().lane[0]; }
 };
-
-// Adds the terms from `next` up to `end` to a sum, one after the other.
-template <class Real, class Term>
-Real running_sum(Real sum, Term term, ptrdiff_t next, ptrdiff_t end) {
-  for (; next < end; next++) sum += term(next);
-  return sum;
-}
 
 // How many floats lie before the next multiple of `boundary` bytes. Floats at no multiple of their
 // size never meet one: their head is longer than any vector.

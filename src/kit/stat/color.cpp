@@ -27,8 +27,7 @@ int16_t weighted(const float (&weights)[4], float a, float b, float c) {
   const float third = weights[2] * c;
   float sum = column == ruk_cpu_sse2 ? (first + second) + third : first + (second + third);
   sum = sum < highest<int16_t> ? sum : highest<int16_t>;
-  sum = sum > lowest<int16_t> ? sum : lowest<int16_t>;
-  return __builtin_irintf(sum);
+  return max<int>(__builtin_irintf(sum), lowest<int16_t>);  // what is too low for an int is INT_MIN
 }
 
 // Not inlined, so that it stays within the caller's control_scope.

@@ -32,27 +32,27 @@ ruk_status check(rows<const T> src, ruk_size roi, const uint32_t* hist,
 }
 
 // Neighbouring pixels are counted in different tables: on a flat image each count would else wait
-// for the one before. `counters` has room for all tables.
-template <int Tables, class T>
-void count_by_value(rows<const T> src, ruk_size roi, element<uint32_t>* counters, bins out) {
+// for the one before. A table has at least one counter for each value.
+template <int Tables, int Length, class T>
+void count_by_value(rows<const T> src, ruk_size roi, void* memory, bins out) {
+  const auto counters = static_cast<element<uint32_t>(*)[Length]>(memory);
   constexpr int values = value_count<T>;
-  std::memset(counters, 0, Tables * values * sizeof(uint32_t));
+  std::memset(counters, 0, Tables * sizeof *counters);
   for (int y = 0; y < roi.height; y++) {
     const element<const T>* const row = src[y];
     ptrdiff_t x = 0;
     for (; roi.width - x >= Tables; x += Tables) {
-      for (int table = 0; table < Tables; table++) (counters + table * values)[row[x + table]]++;
+      for (int table = 0; table < Tables; table++) counters[table][row[x + table]]++;
     }
-    for (; x < roi.width; x++) counters[row[x]]++;
+    for (; x < roi.width; x++) counters[0][row[x]]++;
   }
   for (int table = 1; table < Tables; table++) {
-    for (int value = 0; value < values; value++)
-      counters[value] += counters[table * values + value];
+    for (int value = 0; value < values; value++) counters[0][value] += counters[table][value];
   }
   for (int bin = 0; bin < out.count; bin++) {
     const int end = min<int>(out.levels[bin + 1], values);
     uint32_t sum = 0;
-    for (int value = max<int>(out.levels[bin], 0); value < end; value++) sum += counters[value];
+    for (int value = max<int>(out.levels[bin], 0); value < end; value++) sum += counters[0][value];
     out.hist[bin] = sum;
   }
 }
@@ -77,9 +77,12 @@ ruk_status ruk_histogram_8u_c1(const uint8_t* src, int srcStep, ruk_size roi, ui
                                const ruk_histogram_spec* spec, uint8_t* buffer) {
   const rows from(src, srcStep);
   if (ruk_status status = check(from, roi, hist, spec, buffer)) return status;
-  constexpr int tables = 8;  // the caller's buffer has room for only one
-  uint32_t counters[tables * value_count<uint8_t>];
-  count_by_value<tables>(from, roi, counters, bins(hist, spec));
+  // The caller's buffer has room for only one table. The spare counters keep those of one value
+  // from lying 4096 bytes apart, where the processor would take them for the same.
+  constexpr int tables = 8;
+  constexpr int length = value_count<uint8_t> + 4;
+  uint32_t counters[tables * length];
+  count_by_value<tables, length>(from, roi, counters, bins(hist, spec));
   return rukStsNoErr;
 }
 
@@ -92,7 +95,7 @@ ruk_status ruk_histogram_16u_c1(const uint16_t* src, int srcStep, ruk_size roi, 
   if (fewer_pixels_than_counters && spec->uniform && out.span() % out.count == 0) {
     count_by_bin(from, roi, out);
   } else {
-    count_by_value<1>(from, roi, reinterpret_cast<element<uint32_t>*>(buffer), out);
+    count_by_value<1, value_count<uint16_t>>(from, roi, buffer, out);
   }
   return rukStsNoErr;
 }
