@@ -12,6 +12,7 @@ constexpr uint8_t opaque = 255;
 // colour * alpha / 255, rounded down: `opaque` changes nothing.
 uint16_t scaled(uint16_t colour, uint8_t alpha) { return uint16_t(colour * alpha) / opaque; }
 
+// How much of each source the result takes, out of 255.
 struct shares {
   uint8_t first, second;
 

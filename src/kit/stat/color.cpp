@@ -27,7 +27,7 @@ int16_t weighted(const float (&weights)[4], float a, float b, float c) {
   const float third = weights[2] * c;
   float sum = column == ruk_cpu_sse2 ? (first + second) + third : first + (second + third);
   sum = sum < highest<int16_t> ? sum : highest<int16_t>;
-  return max<int>(__builtin_irintf(sum), lowest<int16_t>);  // what is too low for an int is INT_MIN
+  return max<int>(__builtin_irintf(sum), lowest<int16_t>);  // below an int it is INT_MIN
 }
 
 // Not inlined, so that it stays within the caller's control_scope.
@@ -128,8 +128,8 @@ ruk_status ruk_color_matrix32f_16s_p3(const int16_t* const src[3], int srcStep,
                                       int16_t* const dst[3], int dstStep, ruk_size roi,
                                       const float matrix[3][4]) {
   if (!src || !dst || !matrix || !all_planes(src, dst)) return rukStsNullPtrErr;
-  if (ruk_status status = check_null_size_step(roi, rows(src[0], srcStep), rows(dst[0], dstStep)))
-    return status;
+  if (roi.width <= 0 || roi.height <= 0) return rukStsSizeErr;
+  if (srcStep <= 0 || dstStep <= 0) return rukStsStepErr;
   const control_scope nearest(0, rounding_bits, 0);
   transform(src, srcStep, dst, dstStep, roi, matrix);
   return rukStsNoErr;

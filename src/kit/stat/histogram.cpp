@@ -31,8 +31,17 @@ ruk_status check(rows<const T> src, ruk_size roi, const uint32_t* hist,
   return spec->tag == ruk_histogram_tag ? rukStsNoErr : rukStsBadArgErr;
 }
 
-// Neighbouring pixels are counted in different tables: on a flat image each count would else wait
-// for the one before. A table has at least one counter for each value.
+void fold(const element<uint32_t>* counters, int values, bins out) {
+  for (int bin = 0; bin < out.count; bin++) {
+    const int end = min<int>(out.levels[bin + 1], values);
+    uint32_t sum = 0;
+    for (int value = max<int>(out.levels[bin], 0); value < end; value++) sum += counters[value];
+    out.hist[bin] = sum;
+  }
+}
+
+// Neighbouring pixels are counted in different tables: on a flat image each count would otherwise
+// wait for the one before. `memory` holds the tables, each `Length` counters from the last.
 template <int Tables, int Length, class T>
 void count_by_value(rows<const T> src, ruk_size roi, void* memory, bins out) {
   const auto counters = static_cast<element<uint32_t>(*)[Length]>(memory);
@@ -49,12 +58,7 @@ void count_by_value(rows<const T> src, ruk_size roi, void* memory, bins out) {
   for (int table = 1; table < Tables; table++) {
     for (int value = 0; value < values; value++) counters[0][value] += counters[table][value];
   }
-  for (int bin = 0; bin < out.count; bin++) {
-    const int end = min<int>(out.levels[bin + 1], values);
-    uint32_t sum = 0;
-    for (int value = max<int>(out.levels[bin], 0); value < end; value++) sum += counters[0][value];
-    out.hist[bin] = sum;
-  }
+  fold(counters[0], values, out);
 }
 
 // Counts straight into bins of one whole width, of which only the outer levels are read.

@@ -79,9 +79,8 @@ ruk_status look_up_8u(rows<const uint8_t> src, rows<uint8_t> dst, ruk_size roi, 
   return rukStsNoErr;
 }
 
-// The table ends with the last level, so that a short curve stays in the first-level cache. It
-// holds what is added to a pixel: one more entry, of 0, then serves all pixels beyond without a
-// branch.
+// The table ends at the last level, so that a short curve stays in the first-level cache. It holds
+// what is added to a pixel: its last entry, 0, then serves all pixels beyond without a branch.
 ruk_status look_up_16u(rows<const uint16_t> src, rows<uint16_t> dst, ruk_size roi, curve points) {
   const int end = clamp(points.last_level(), 0, highest<uint16_t> + 1);
   const scratch<uint16_t> memory(end + 1);

@@ -29,8 +29,8 @@ double accurate_sum(const element<float>* src, ptrdiff_t length) {
   } else {
     constexpr sum_order order = {
         .width = 4, .vectors = 2, .tail = sum_tail::second_pass, .group = 32};
-    const bool headless = column == ruk_cpu_avx2 && length < 57;
-    return lane_sum<order>(term, length, headless ? 0 : head_length(src, 32));
+    constexpr int shortest_with_head = column == ruk_cpu_avx2 ? 57 : 0;
+    return lane_sum<order>(term, length, length < shortest_with_head ? 0 : head_length(src, 32));
   }
 }
 
@@ -86,8 +86,8 @@ double fast_sum_avx(const element<float>* src, ptrdiff_t length) {
 
 using norm_precision = std::conditional_t<column == ruk_cpu_sse2, double, float>;
 
-// The norm of a vector that is made of `src`. Level sse2 takes groups of 8 in `Pairs` pairs of
-// lanes.
+// The root of the sum of the squared components. The address of `src` decides the head. Level sse2
+// has none, and spreads each group of 8 over `Pairs` pairs of lanes.
 template <int Pairs, class Component>
 float norm_of(Component component, const float* src, ptrdiff_t length) {
   const auto square = [=](ptrdiff_t i) { return component(i) * component(i); };

@@ -8,8 +8,7 @@
 // ruk_hint_fast sums blocks in single precision. Every other hint sums in double precision.
 KIT_FUNCTION(ruk_status, ruk_sum_32f, const float* src, int len, float* sum, ruk_hint hint);
 
-// Level sse2 works in double precision, the others in single precision, where a square can
-// overflow.
+// Only level sse2 works in double precision; at the others a square can overflow.
 KIT_FUNCTION(ruk_status, ruk_norm_l2_32f, const float* src, int len, float* norm);
 KIT_FUNCTION(ruk_status, ruk_norm_diff_l2_32f, const float* src1, const float* src2, int len,
              float* norm);
