@@ -75,7 +75,7 @@ template <class T>
 struct form {
   std::function<ruk_status(operands<T>&)> call;
   int constants = 0;
-  bool odd_steps = true;
+  bool odd_steps = true;  // and addresses
 };
 
 template <class T>
@@ -149,7 +149,8 @@ void follows(const char* name, const form<T>& function, const rule& expected) {
       const ruk_size roi = {roll.between(1, 70), roll.between(1, 3)};
       ASSERT_NO_FATAL_FAILURE(check_call(roll, function, expected, roi, scale));
     }
-    check_call(roll, function, expected, {4100, 1}, roll.between(0, 16));
+    check_call(roll, function, expected, {2100, 1},
+               roll.between(0, 16));  // constants come in pieces
   });
 }
 
@@ -276,8 +277,8 @@ TEST(kit_arith, absolute_values_and_differences) {
   };
   follows<int16_t>("absolute value", {.call = absolute, .odd_steps = false}, magnitude);
 
-  // The scale, which runs far beyond the range of a pixel, serves as the constant.
   const auto distance = [](wide a, wide b, int) { return a < b ? b - a : a - b; };
+  // The scale, which runs far beyond the range of a pixel, serves as the constant.
   const auto to_scale = [=](wide a, wide, int value) {
     return distance(a, std::clamp(value, 0, 65535), 0);
   };
@@ -293,34 +294,44 @@ TEST(kit_arith, absolute_values_and_differences) {
   follows<uint16_t>("a constant", {.call = of_constant, .odd_steps = false}, to_scale);
 }
 
-TEST(kit_arith, extremes_and_masks_of_bytes) {
-  const uint8_t src[] = {0, 127, 128, 129, 255};
-  const uint8_t value = 128;
-  using bytes = std::vector<uint8_t>;
-  const std::pair<int, bytes> masks[] = {
-      {ruk_cmp_less, {255, 255, 0, 0, 0}},
-      {ruk_cmp_less_eq, {255, 255, 255, 0, 0}},
-      {ruk_cmp_eq, {0, 0, 255, 0, 0}},
-      {ruk_cmp_greater_eq, {0, 0, 255, 255, 255}},
-      {ruk_cmp_greater, {0, 0, 0, 255, 255}},
-      {5, bytes(5, 9)},
-      {-1, bytes(5, 9)},
+TEST(kit_arith, extremes_of_bytes) {
+  // The second source is the destination.
+  const auto in_place = [](auto function) {
+    const auto call = [=](operands<uint8_t>& o) {
+      test_image<uint8_t> result = o.second;
+      function(o.first.data(), o.first.step(), result.data(), result.step(), o.roi);
+      return ruk_copy_8u_c1(result.data(), result.step(), o.dst.data(), o.dst.step(), o.roi);
+    };
+    return form<uint8_t>{call};
   };
-  at_every_level([&](ruk_cpu_column) {
-    for (const auto& [op, expected] : masks) {
-      bytes mask(5, 9);
-      EXPECT_EQ(ruk_compare_c_8u_c1(src, 5, value, mask.data(), 5, {5, 1}, ruk_compare_op(op)),
-                rukStsNoErr);
-      EXPECT_EQ(mask, expected) << op;
+  follows("minimum", in_place(ruk_min_every_8u_c1_ip),
+          [](wide a, wide b, int) { return std::min(a, b); });
+  follows("maximum", in_place(ruk_max_every_8u_c1_ip),
+          [](wide a, wide b, int) { return std::max(a, b); });
+}
+
+TEST(kit_arith, masks_of_bytes) {
+  const std::function<bool(int, int)> relations[] = {
+      std::less(), std::less_equal(), std::equal_to(), std::greater_equal(), std::greater()};
+  for (uint8_t value : {0, 128, 255}) {
+    for (int op = ruk_cmp_less; op <= ruk_cmp_greater; op++) {
+      const auto compare = [=](auto src, int srcStep, auto dst, int dstStep, ruk_size roi) {
+        return ruk_compare_c_8u_c1(src, srcStep, value, dst, dstStep, roi, ruk_compare_op(op));
+      };
+      maps_every_pixel<uint8_t>(compare, [&](int x) { return relations[op](x, value) ? 0xFF : 0; });
     }
-    bytes least(5, value), most(5, value), common(5);
-    ruk_min_every_8u_c1_ip(src, 5, least.data(), 5, {5, 1});
-    ruk_max_every_8u_c1_ip(src, 5, most.data(), 5, {5, 1});
-    ruk_and_c_8u_c1(src, 5, 0x81, common.data(), 5, {5, 1});
-    EXPECT_EQ(least, (bytes{0, 127, 128, 128, 128}));
-    EXPECT_EQ(most, (bytes{128, 128, 128, 129, 255}));
-    EXPECT_EQ(common, (bytes{0, 1, 128, 129, 129}));
-  });
+  }
+  const auto keep_bits = [](auto src, int srcStep, auto dst, int dstStep, ruk_size roi) {
+    return ruk_and_c_8u_c1(src, srcStep, 0x81, dst, dstStep, roi);
+  };
+  maps_every_pixel<uint8_t>(keep_bits, [](int x) { return x & 0x81; });
+
+  for (int unknown : {-1, 5}) {
+    uint8_t pixel = 9;
+    EXPECT_EQ(ruk_compare_c_8u_c1(&pixel, 1, 9, &pixel, 1, {1, 1}, ruk_compare_op(unknown)),
+              rukStsNoErr);
+    EXPECT_EQ(pixel, 9);
+  }
 }
 
 TEST(kit_arith, steps_are_used_as_passed_or_rounded_down) {

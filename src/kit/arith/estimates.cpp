@@ -59,7 +59,7 @@ group next_quotients(ptrdiff_t left, const element<float>* to, const element<flo
 
 // The first guess times 1 + error + error^2.
 float estimated_quotient(float dividend, float divisor) {
-  const float reciprocal = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(divisor)));
+  const float reciprocal = _mm_cvtss_f32(_mm_rcp_ps(_mm_set1_ps(divisor)));
   const float error = multiply_add(-reciprocal, divisor, 1.f);
   const float guess = dividend * reciprocal;
   return multiply_add(error, multiply_add(error, guess, guess), guess);
@@ -107,7 +107,7 @@ group next_roots(ptrdiff_t left, const element<float>* to, const element<float>*
 
 // One step of Newton's method; at level avx2 a correction of the second order.
 float estimated_root(float x) {
-  const float reciprocal = _mm_cvtss_f32(_mm_rsqrt_ss(_mm_set_ss(x)));
+  const float reciprocal = _mm_cvtss_f32(_mm_rsqrt_ps(_mm_set1_ps(x)));
   const float guess = x * reciprocal;
   if (column != ruk_cpu_avx2) return (reciprocal * guess - 3) * (guess * -0.5f);
   const float error = multiply_add(-guess, reciprocal, 1.f);
@@ -164,6 +164,7 @@ ruk_status ruk_div_32f_c1(const float* src1, int src1Step, const float* src2, in
 ruk_status ruk_sqrt_32f(const float* src, float* dst, int len) {
   if (ruk_status status = check_null_size({len, 1}, rows(src, 0), rows(dst, 0))) return status;
   if (column == ruk_cpu_sse2) return root_row(len, dst, src) ? rukStsSqrtNegArg : rukStsNoErr;
+  // No invalid operation traps or leaves its flag. A caller who traps loses old range flags.
   if (!exceptions_are_masked()) clear_flags(range_flags);
   const control_scope quiet(exception_masks, exception_masks, invalid_flag | zero_divide_flag);
   return root_row(len, dst, src) ? rukStsSqrtNegArg : rukStsNoErr;

@@ -80,7 +80,7 @@ float logarithm(float x) {
     return quiet ? quiet_nan : __builtin_log(x);
   }
   if (is_positive_normal(x)) return column == ruk_cpu_sse3 ? by_table(x) : by_polynomial(x);
-  if (!__builtin_isfinite(x)) return x * x;
+  if (!__builtin_isfinite(x)) return x * x;  // infinity stays, a NaN becomes quiet
   constexpr float ln_smallest_normal = -87.3365478515625f;
   if (column == ruk_cpu_sse3) return by_table(x / smallest_normal) + ln_smallest_normal;
   return __builtin_log(x);
@@ -111,7 +111,7 @@ ruk_status ruk_ln_32f(const float* src, float* dst, int len) {
   // No flag of the call reaches the caller; one who masks all exceptions loses the old ones too.
   constexpr uint32_t error_flags = invalid_flag | zero_divide_flag | range_flags;
   if (exceptions_are_masked()) clear_flags(error_flags);
-  __builtin_ia32_fnclex();
+  __builtin_ia32_fnclex();  // the flags of the x87 unit
   const control_scope quiet(exception_masks, exception_masks, error_flags | inexact_flag);
   return logarithm_row(len, dst, src);
 }

@@ -54,6 +54,7 @@ struct multiplication {
   }
   static constexpr auto saturated = []<class Words>(Words a, Words b) {
     const auto [high, low] = in_halves(a, b);
+    // It fits if the high half only extends the low one.
     if constexpr (std::is_same_v<Words, signed_words>) {
       return high == Words(low) >> 15 ? Words(low) : (high >> 15) ^ INT16_MAX;
     } else {
@@ -66,18 +67,19 @@ struct multiplication {
 template <class Operation, class T>
 void plain_row(ptrdiff_t length, element<T>* to, const element<T>* left, const element<T>* right,
                int scale) {
-  constexpr bool narrow =
-      highest<T> <= (std::is_same_v<Operation, multiplication> ? INT16_MAX : UINT16_MAX);
-  using Wide = std::conditional_t<narrow, int32_t, int64_t>;
+  constexpr int widest_operand = std::is_same_v<Operation, multiplication> ? INT16_MAX : UINT16_MAX;
+  using Wide = std::conditional_t<highest<T> <= widest_operand, int32_t, int64_t>;
   const auto store = [=](auto rescale) {
-#pragma GCC ivdep
-    for (ptrdiff_t x = 0; x < length; x++) {
-      to[x] = saturate<T>(rescale(Operation::exact(Wide(left[x]), Wide(right[x]))));
-    }
+    const auto rule = [=](T a, T b) {
+      return saturate<T>(rescale(Operation::exact(Wide(a), Wide(b))));
+    };
+    map(length, 1, rule, rows<T>(to, 0), rows<const T>(left, 0), rows<const T>(right, 0));
   };
   if (scale > 0) {
     const int shift = min(scale, bits<Wide> - 1);
     store([=](Wide exact) { return round_half_even(exact, shift); });
+  } else if (scale == 0 && bits<T> != 16) {  // rows of 16 bits come here only if they are short
+    store([](Wide exact) { return exact; });
   } else {
     // Saturated before the shift as well, a result stays within twice its width.
     using Shifted = std::conditional_t<std::is_signed_v<T>, Wide, uint32_t>;
@@ -97,7 +99,7 @@ auto rounded_words(int scale) {
   return [=](words<T> a, words<T> b) {
     const auto [high, low] = Operation::in_halves(a, b);
     const unsigned_words below = unsigned_words(high) * factor | high_product(low, factor);
-    // With the bit of an odd number in it, a fraction is over the half if it is to round up.
+    // The lowest bit of an odd number lifts a tie, and only a tie, over the half.
     const unsigned_words fraction = low * factor | (below & 1);
     const signed_words over = signed_words(saturated_difference(fraction, half));
     const words<T> nearest = saturated_sum(words<T>(below), words<T>(over < 1 ? over : 1));
@@ -139,7 +141,10 @@ ruk_status scaled(rows<const T> src, const T* value, rows<T> dst, ruk_size roi, 
   if (ruk_status status = check_null_size(roi, src, dst)) return status;
   constexpr ptrdiff_t piece = 2048 * Channels;
   alignas(64) T repeated[piece];
-  for (ptrdiff_t x = 0; x < piece; x++) repeated[x] = value[x % Channels];
+  const ptrdiff_t needed = min(ptrdiff_t(roi.width) * roi.height, piece / Channels);
+  for (ptrdiff_t x = 0; x < needed; x++) {
+    for (int c = 0; c < Channels; c++) repeated[x * Channels + c] = value[c];
+  }
   const auto row = [&](ptrdiff_t length, element<T>* to, const element<T>* from) {
     for (ptrdiff_t x = 0; x < length; x += piece) {
       scaled_row<Operation, T>(min(length - x, piece), to + x, from + x, repeated, scale);

@@ -241,7 +241,7 @@ constexpr T lowest = std::numeric_limits<T>::min();
 template <class T>
 constexpr T highest = std::numeric_limits<T>::max();
 
-// Clamps a value to the range of T.
+// Clamps a value to the range of T, whose limits Wide must hold exactly.
 template <class T, class Wide>
 constexpr T saturate(Wide value) {
   return T(clamp(value, Wide(lowest<T>), Wide(highest<T>)));
