@@ -1,4 +1,6 @@
 // The integer functions, each against its rule in exact wide arithmetic.
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -351,6 +353,23 @@ TEST(kit_arith, steps_are_used_as_passed_or_rounded_down) {
                         reinterpret_cast<uint16_t*>(dst.data()), 3, {1, 2}, 0);
     EXPECT_EQ(dst, (column_of{2, 1}));
   });
+}
+
+TEST(kit_arith, rows_may_lie_further_apart_than_32_bits_reach) {
+  constexpr int step = 1 << 30;
+  constexpr size_t size = size_t(3) * step;
+  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE,
+                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(memory, MAP_FAILED);
+  uint16_t* const image = static_cast<uint16_t*>(memory);
+  uint16_t& last = image[size_t(2) * step / sizeof(uint16_t)];
+  at_every_level([&](ruk_cpu_column) {
+    last = 5;
+    ruk_add_c_16u_c1_sfs(image, step, 2, image, step, {1, 3}, 0);
+    ruk_mul_16u_c1_sfs(image, step, image, step, image, step, {1, 3}, 0);
+    EXPECT_EQ(last, 49);
+  });
+  munmap(memory, size);
 }
 
 }  // namespace
