@@ -52,6 +52,9 @@ Real multiply_add(Real a, Real b, Real c) {
   }
 }
 
+// Keeps the loop that it stands in from being vectorised, where that would only add code.
+inline void keep_scalar() { asm(""); }
+
 // An element at any byte address: images may have odd steps. Vector code for it costs the same.
 template <class T>
 struct any_address {

@@ -82,6 +82,7 @@ class float_filter {
       _mm_store_ps(to + x, sum_across<Taps, place::group>(terms{samples, weights}));
     }
     for (ptrdiff_t x = grouped; x < width; x++) {
+      keep_scalar();
       float samples[Taps];
       for (int k = 0; k < Taps; k++) samples[k] = row[ptrdiff_t(index[x]) + k];
       to[x] = sum_across<Taps, place::left_over>(terms{samples, column_weights + x * weight_count});
@@ -151,6 +152,7 @@ class float_filter {
     std::memcpy(weights, row_weights, sizeof weights);
 #pragma GCC ivdep
     for (ptrdiff_t x = begin; x < end; x++) {
+      if (where == place::left_over) keep_scalar();
       float samples[Taps];
       for (int k = 0; k < Taps; k++) samples[k] = rows[k][x];
       to[x] = to_sample<T>(sum_down<Taps, where>({samples, weights}));

@@ -18,6 +18,7 @@ class gather {
     while (!windows_hold(run)) run--;
     for (; window_fits(shuffled); shuffled += run) {
       for (ptrdiff_t x = shuffled; x < shuffled + run; x++) {
+        keep_scalar();
         for (int byte = 0; byte < word_size; byte++) *memory++ = distance(shuffled, x) + byte;
       }
     }

@@ -37,6 +37,7 @@ void make_frame_row(const ruk_resize_tile& tile, ptrdiff_t y, ptrdiff_t begin, p
   const ptrdiff_t top = first_tap<taps>(tile.y, tile.y.first + y);
   for (ptrdiff_t x = begin; x < end; x++) {
     const ptrdiff_t left = first_tap<taps>(tile.x, tile.x.first + x);
+    keep_scalar();
     T window[taps][taps];
     for (int j = 0; j < taps; j++) {
       const element<T>* const row = src[replicate(tile.y, top + j)];

@@ -21,7 +21,11 @@ struct reduction {
 // A form gives the mean of the pixel at `phase` of its cycle from the terms of the table.
 using table_form = float(terms<float> t, const reduction& step, int phase);
 
-float any_taps(terms<float> t, const reduction& step, int) {
+float any_taps(terms<float> all, const reduction& step, int) {
+  const auto t = [=](ptrdiff_t k) {
+    keep_scalar();
+    return all(k);
+  };
   if constexpr (column < ruk_cpu_sse41) {
     lanes<float, 8> partial;
     const ptrdiff_t next = partial.add<8>(t, 0, step.taps);
@@ -35,7 +39,7 @@ float any_taps(terms<float> t, const reduction& step, int) {
   } else {
     constexpr sum_order order = {.width = column == ruk_cpu_sse41 ? 4 : 8, .vectors = 2};
     constexpr int fewest_taps_with_head = column == ruk_cpu_avx2 ? 57 : 0;
-    const ptrdiff_t head = head_length(t.weights, order.width * sizeof(float));
+    const ptrdiff_t head = head_length(all.weights, order.width * sizeof(float));
     return lane_sum<order>(t, step.taps, step.taps < fewest_taps_with_head ? 0 : head) * step.norm;
   }
 }
@@ -108,8 +112,8 @@ void scale_only(const reduction& step) {
 template <int Src, int Dst, int Group, cycle_form form>
 void whole_cycles(float* to, const float* from, ptrdiff_t cycles, float norm) {
   constexpr int together = max(Group, 1);
-#pragma GCC ivdep
   for (ptrdiff_t cycle = 0; cycle < cycles; cycle += together) {
+    keep_scalar();
     float sums[together * Dst];
 #pragma GCC unroll 4
     for (int place = 0; place < together; place++) {
@@ -228,8 +232,7 @@ ruk_status supersample(const ruk_resize_call& call) {
                           .norm = inverse_scale(x) * inverse_scale(y),
                           .movbe = tile.column == ruk_cpu_ssse3_movbe};
   if (tells_ratios_apart && !is_reduced(x) && !is_reduced(y)) {
-    const auto same = [](T sample) { return sample; };
-    map(span, tile.y.count, same, dst, rows<const T>(src[tile.y.first], src.step));
+    each_row(span, tile.y.count, copy_row<T>, dst, rows<const T>(src[tile.y.first], src.step));
     return rukStsNoErr;  // a copy does not warn
   }
   reducer* const reduce = reducer_for<T>(x, y);

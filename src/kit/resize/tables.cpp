@@ -92,7 +92,7 @@ double coverage(const ruk_resize_axis& axis, int taps, int64_t entry) {
 // last pixel to the next one. The error of that grows along the cycle.
 void carry_coverage(ruk_resize_axis& axis, int taps) {
   constexpr double negligible = 1e-7;
-  constexpr float quarter_of_16u_unit = 0x1p-18f;
+  constexpr float unseen = 0.2f / 65535;  // a loss that no pixel shows, even along both axes
   const float share = float(axis.srcReduced) / float(axis.dstReduced);
   float carried = 1;
   for (int64_t position = 0; position < axis.dstReduced; position++) {
@@ -105,7 +105,7 @@ void carry_coverage(ruk_resize_axis& axis, int taps) {
     for (; last < taps - 1 && rest >= 1; last++, rest -= 1) weights[last] = 1;
     if (first + last < axis.srcReduced) {
       weights[last] = rest > negligible ? rest : 0;
-    } else if (rest > share * quarter_of_16u_unit) {
+    } else if (rest > share * unseen) {
       // The error has run past the cycle's end, and dropping so much would darken the pixel.
       weights[last - 1] += rest;
     }
