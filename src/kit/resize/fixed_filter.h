@@ -20,9 +20,9 @@ class fixed_filter {
         width(width) {}
 
   // (left * (2^14 - weight) + right * weight + 2^7) >> 8
-  void across(int16_t* to, const uint8_t* row) const {
+  void across(int16_t* to, const uint8_t* row, const uint8_t* coming) const {
     uint16_t* const pairs = reinterpret_cast<uint16_t*>(to);
-    pick_pairs(pairs, row);
+    pick_pairs(pairs, row, coming);
     const int16_t* const weights = column_weights;
 #pragma GCC ivdep
     for (ptrdiff_t x = 0, end = width; x < end; x++) {

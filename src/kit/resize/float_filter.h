@@ -72,9 +72,10 @@ class float_filter {
         width(width),
         grouped(width / group * group) {}
 
-  void across(float* to, const element<T>* row) const {
+  void across(float* to, const element<T>* row, const element<T>* coming) const {
     row -= Taps / 2 - 1;
     for (ptrdiff_t x = 0; x < grouped; x += group) {
+      __builtin_prefetch(coming + index[x]);
       four_floats samples[Taps];
       four_floats weights[weight_count];
       load_samples(samples, row, index + x);

@@ -24,11 +24,13 @@ class gather {
     }
   }
 
-  void operator()(element<Word>* to, const element<T>* row) const {
+  // Meanwhile it prefetches the row `coming`: the processor does not foresee rows being skipped.
+  void operator()(element<Word>* to, const element<T>* row, const element<T>* coming) const {
     const gather self = *this;  // which the stores cannot change
     if constexpr (has_shuffle) {
       // Each store runs past its words, and the next one overwrites that.
       for (ptrdiff_t x = 0; x < self.shuffled; x += self.run) {
+        __builtin_prefetch(coming + self.index[x]);
         const __m128i window = _mm_loadu_si128(vector_at(row + self.index[x]));
         const __m128i shuffle = _mm_loadu_si128(vector_at(self.shuffles + x * word_size));
         _mm_storeu_si128(reinterpret_cast<__m128i*>(to + x), _mm_shuffle_epi8(window, shuffle));

@@ -7,7 +7,7 @@
 //   frame_pixel(window, tile, x, y)      the destination pixel (x, y) from its square of samples
 //   Filter(tile, first, width, memory)   the passes for `width` destination columns from `first`,
 //                                        with four bytes of memory for each
-//   across(to, source row)
+//   across(to, row, coming)              a source row, while a later one is prefetched
 //   down(to, window, tile.y, y)          destination row y from the filtered rows of its taps
 #include "kit/resize/fixed_filter.h"
 #include "kit/resize/float_filter.h"
@@ -74,10 +74,12 @@ void make_block(const ruk_resize_tile& tile) {
   const Filter filter(tile, tile.x.first + tile.x.before, width, tile.buffer + taps * slot_size);
 
   ptrdiff_t next_row = -taps;  // the first that is not filtered yet
-  for (ptrdiff_t y = tile.y.before; y < tile.y.count - tile.y.after; y++) {
+  const ptrdiff_t end = tile.y.count - tile.y.after;
+  for (ptrdiff_t y = tile.y.before; y < end; y++) {
     const ptrdiff_t top = first_tap<taps>(tile.y, tile.y.first + y);
+    const ptrdiff_t advance = first_tap<taps>(tile.y, tile.y.first + min(y + 1, end - 1)) - top;
     for (next_row = max(next_row, top); next_row < top + taps; next_row++) {
-      filter.across(slot(next_row), src[next_row]);
+      filter.across(slot(next_row), src[next_row], src[next_row + advance]);
     }
     const filtered* window[taps];
     for (int k = 0; k < taps; k++) window[k] = slot(top + k);

@@ -14,7 +14,10 @@ ruk_status nearest(const ruk_resize_call& call) {
   const rows dst(static_cast<T*>(tile.dst), tile.dstStep);
   const gather<T, T> pick(tile.x.axis->index + tile.x.first, tile.x.count, tile.buffer);
   const int32_t* const source_rows = tile.y.axis->index + tile.y.first;
-  for (ptrdiff_t y = 0; y < tile.y.count; y++) pick(dst[y], src[source_rows[y]]);
+  for (ptrdiff_t y = 0; y < tile.y.count; y++) {
+    const ptrdiff_t next = min<ptrdiff_t>(y + 1, tile.y.count - 1);
+    pick(dst[y], src[source_rows[y]], src[source_rows[next]]);
+  }
   return tile.status;
 }
 
