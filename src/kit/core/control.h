@@ -1,5 +1,5 @@
-// The thread's floating-point control and status word. Like all that sources of a level use, it
-// lies in an unnamed namespace.
+// The thread's floating-point control and status word. The namespace is unnamed, so that no level
+// shares its copy.
 #pragma once
 
 #include <immintrin.h>

@@ -40,20 +40,24 @@ bool source_suffices(int interpolation, int lobes, ruk_size src, ruk_size dst) {
   return std::min(src.width, src.height) >= 2 * lobes;
 }
 
-// What a size query knows of an interpolation.
-struct method {
+bool has_fixed_point_linear() { return ruk_dispatch_index >= ruk_cpu_ssse3; }
+
+// What a size query knows of an interpolation. Callers rely on the exact sizes, so they stay as
+// they are where they leave more room than is used.
+struct method_limits {
   ruk_interpolation interpolation;
   int fewest_lobes;
   int most_taps;
 };
-constexpr method methods[] = {
+constexpr method_limits methods[] = {
     {ruk_interp_nearest, 0, 0}, {ruk_interp_linear, 1, 2},  {ruk_interp_cubic_bc, 2, 4},
     {ruk_interp_super, 0, 0},   {ruk_interp_lanczos, 2, 6},
 };
 
-int64_t table_room(const method& method, const ruk_resize_axis& axis) {
+int64_t table_room(const method_limits& method, const ruk_resize_axis& axis) {
   const int64_t positions = axis.dstLen;
   const int64_t index = 4 * padded(positions);
+  const int spare_weights = table_alignment * (method.most_taps - 1);
   switch (method.interpolation) {
     case ruk_interp_nearest:
       return index;
@@ -62,20 +66,39 @@ int64_t table_room(const method& method, const ruk_resize_axis& axis) {
     case ruk_interp_super:
       return 4 * (padded(super_entries(axis)) + super_entries(axis));
     default:
-      return index + 4 * padded(method.most_taps * positions + 32 * (method.most_taps - 1));
+      return index + 4 * padded(method.most_taps * positions + spare_weights);
   }
 }
 
 // An antialiasing filter widens with the reduction.
-int64_t antialiasing_table_room(const method& method, const ruk_resize_axis& axis) {
+int64_t antialiasing_table_room(const method_limits& method, const ruk_resize_axis& axis) {
   const double scale = ruk_resize_scale(axis);
   const int64_t taps = scale > 1 ? 2 * std::ceil(method.most_taps * scale) : method.most_taps;
   return 4 * padded(axis.dstLen) + padded(4 * taps * axis.dstLen);
 }
 
+int64_t spec_room(const method_limits& method, bool antialiasing, ruk_size src, ruk_size dst) {
+  const ruk_resize_axis x = axis_of(src.width, dst.width);
+  const ruk_resize_axis y = axis_of(src.height, dst.height);
+  if (!antialiasing) return record_room + table_room(method, x) + table_room(method, y);
+  const bool has_pairs = method.interpolation == ruk_interp_linear && src.width <= dst.width &&
+                         has_fixed_point_linear();
+  const int64_t pairs = has_pairs ? padded(int64_t(4) * dst.width) : 0;
+  return record_room + antialiasing_table_room(method, x) + antialiasing_table_room(method, y) +
+         pairs;
+}
+
+int64_t init_room(const method_limits& method, bool antialiasing, ruk_size dst) {
+  const int floats_a_position = antialiasing ? 2 : method.most_taps > 2 ? 1 : 0;
+  return 4 * floats_a_position * (padded(dst.width) + padded(dst.height));
+}
+
+// For each row of a cycle: a float for every source column of the tile, its taps and a pointer.
 int64_t super_buffer_room(const ruk_resize_spec& spec, int64_t width, int channels) {
   const ruk_resize_axis& x = spec.axisX;
-  const int64_t span = int64_t(float(x.srcReduced) * float(width) / float(x.dstReduced) + 3);
+  const int64_t estimate = int64_t(float(x.srcReduced) * float(width) / float(x.dstReduced) + 3);
+  // With millions of columns, single precision may fall short.
+  const int64_t span = std::max(estimate, width * x.srcReduced / x.dstReduced + 2);
   const int64_t floats = channels * padded(std::min<int64_t>(span, x.srcLen));
   const int64_t row = 4 * (floats + ruk_resize_super_taps(spec.axisY)) + 8;
   return std::min<int64_t>(row, INT32_MAX) * spec.axisY.dstReduced + table_alignment;
@@ -87,29 +110,28 @@ class spec_layout {
  public:
   spec_layout(uint8_t* buffer, ruk_interpolation interpolation, int lobes, ruk_size src,
               ruk_size dst)
-      : end(align_up(buffer, ruk_resize_alignment)),
-        record(*place<ruk_resize_spec>(1)),
-        y(record.axisY),
-        x(record.axisX) {
+      : end(align_up(buffer, ruk_resize_alignment)), record(*place<ruk_resize_spec>(1)) {
     std::memset(&record, 0, sizeof record);
     record.id = ruk_resize_spec_id;
     record.interpolation = interpolation;
     record.lobesX = record.lobesY = lobes;
-    y = axis_of(src.height, dst.height);
-    x = axis_of(src.width, dst.width);
-    for (ruk_resize_axis* axis : {&y, &x}) axis->index = place<int32_t>(entries(*axis));
+    y() = axis_of(src.height, dst.height);
+    x() = axis_of(src.width, dst.width);
+    y().index = place<int32_t>(entries(y()));
+    x().index = place<int32_t>(entries(x()));
   }
 
+  ruk_resize_axis& y() { return record.axisY; }
+  ruk_resize_axis& x() { return record.axisX; }
+
   void place_weights(int per_entry, int alignment) {
-    for (ruk_resize_axis* axis : {&y, &x}) {
-      end = align_up(end, alignment);
-      axis->weights = place<float>(per_entry * entries(*axis));
-    }
+    y().weights = place<float>(per_entry * entries(y()), alignment);
+    x().weights = place<float>(per_entry * entries(x()), alignment);
   }
 
   void place_weights16() {
-    y.weights16 = place<int16_t>(entries(y));
-    x.weights16 = place<int16_t>(2 * entries(x));
+    y().weights16 = place<int16_t>(entries(y()));
+    x().weights16 = place<int16_t>(2 * entries(x()));
   }
 
  private:
@@ -118,18 +140,14 @@ class spec_layout {
   }
 
   template <class T>
-  T* place(int64_t count) {
-    T* const table = reinterpret_cast<T*>(end);
-    end += count * sizeof(T);
+  T* place(int64_t count, int alignment = alignof(T)) {
+    T* const table = reinterpret_cast<T*>(align_up(end, alignment));
+    end = reinterpret_cast<uint8_t*>(table + count);
     return table;
   }
 
   uint8_t* end;
   ruk_resize_spec& record;
-
- public:
-  ruk_resize_axis& y;
-  ruk_resize_axis& x;
 };
 
 // The checks of every init, and then fill(layout).
@@ -145,13 +163,10 @@ ruk_status init(ruk_interpolation interpolation, int lobes, ruk_size src, ruk_si
 
 // Above level sse2, weights that underflow become zero, and the caller learns nothing of it.
 control_scope silent_underflow() {
-  constexpr uint32_t flush_and_mask = 0x8800;
-  constexpr uint32_t underflow_flag = 0x10;
+  constexpr uint32_t flush_and_mask = _MM_FLUSH_ZERO_ON | _MM_MASK_UNDERFLOW;
   if (ruk_dispatch_index == ruk_cpu_sse2) return {0, 0, 0};
-  return {flush_and_mask, flush_and_mask, underflow_flag};
+  return {flush_and_mask, flush_and_mask, _MM_EXCEPT_UNDERFLOW};
 }
-
-bool has_fixed_point_linear() { return ruk_dispatch_index >= ruk_cpu_ssse3; }
 
 }  // namespace
 
@@ -160,25 +175,17 @@ ruk_status ruk_resize_get_size_8u(ruk_size srcSize, ruk_size dstSize, int interp
   if (!specSize || !initBufSize) return rukStsNullPtrErr;
   if (ruk_status status = check_signs(srcSize, dstSize)) return status;
   if (interpolation == 0) return rukStsNotSupportedModeErr;
-  const method* const method =
-      std::ranges::find(methods, ruk_interpolation(interpolation), &method::interpolation);
+  const method_limits* const method =
+      std::ranges::find(methods, ruk_interpolation(interpolation), &method_limits::interpolation);
   if (method == std::end(methods)) return rukStsInterpolationErr;
   if (antialiasing && method->most_taps == 0) return rukStsNotSupportedModeErr;
   if (!source_suffices(interpolation, method->fewest_lobes, srcSize, dstSize)) return rukStsSizeErr;
 
-  const ruk_resize_axis x = axis_of(srcSize.width, dstSize.width);
-  const ruk_resize_axis y = axis_of(srcSize.height, dstSize.height);
-  const auto room = antialiasing ? antialiasing_table_room : table_room;
-  int64_t spec = record_room + room(*method, x) + room(*method, y) + ruk_resize_alignment;
-  if (antialiasing && interpolation == ruk_interp_linear && x.srcLen <= x.dstLen &&
-      has_fixed_point_linear()) {
-    spec += padded(int64_t(4) * x.dstLen);
-  }
-  const int floats_a_position = antialiasing ? 2 : method->most_taps > 2 ? 1 : 0;
-  const int64_t init = 4 * floats_a_position * (padded(x.dstLen) + padded(y.dstLen));
-  if (std::max(spec, init + ruk_resize_alignment) > INT32_MAX) return rukStsSizeErr;
+  const int64_t spec = spec_room(*method, antialiasing, srcSize, dstSize) + ruk_resize_alignment;
+  const int64_t buffer = init_room(*method, antialiasing, dstSize) + ruk_resize_alignment;
+  if (spec > INT32_MAX || buffer > INT32_MAX) return rukStsSizeErr;
   *specSize = int(spec);
-  *initBufSize = int(init + ruk_resize_alignment);
+  *initBufSize = int(buffer);
   return rukStsNoErr;
 }
 
@@ -208,8 +215,8 @@ ruk_status ruk_resize_get_buffer_size(const uint8_t* spec, ruk_size dstSize, int
 
 ruk_status ruk_resize_nearest_init_8u(ruk_size srcSize, ruk_size dstSize, uint8_t* spec) {
   return init(ruk_interp_nearest, 0, srcSize, dstSize, spec, [](spec_layout layout) {
-    ruk_resize_nearest_table(layout.y);
-    ruk_resize_nearest_table(layout.x);
+    ruk_resize_nearest_table(layout.y());
+    ruk_resize_nearest_table(layout.x());
   });
 }
 
@@ -217,16 +224,16 @@ ruk_status ruk_resize_linear_init_8u(ruk_size srcSize, ruk_size dstSize, uint8_t
   if (!has_fixed_point_linear()) return ruk_resize_linear_init_16u(srcSize, dstSize, spec);
   return init(ruk_interp_linear, 1, srcSize, dstSize, spec, [](spec_layout layout) {
     layout.place_weights16();
-    ruk_resize_linear_table_8u(layout.y, false);
-    ruk_resize_linear_table_8u(layout.x, true);
+    ruk_resize_linear_table_8u(layout.y(), false);
+    ruk_resize_linear_table_8u(layout.x(), true);
   });
 }
 
 ruk_status ruk_resize_linear_init_16u(ruk_size srcSize, ruk_size dstSize, uint8_t* spec) {
   return init(ruk_interp_linear, 1, srcSize, dstSize, spec, [](spec_layout layout) {
     layout.place_weights(1, alignof(float));
-    ruk_resize_linear_table(layout.y);
-    ruk_resize_linear_table(layout.x);
+    ruk_resize_linear_table(layout.y());
+    ruk_resize_linear_table(layout.x());
   });
 }
 
@@ -236,8 +243,8 @@ ruk_status ruk_resize_cubic_init_8u(ruk_size srcSize, ruk_size dstSize, float va
   return init(ruk_interp_cubic_bc, 2, srcSize, dstSize, spec, [=](spec_layout layout) {
     const control_scope scope = silent_underflow();
     layout.place_weights(4, table_alignment);
-    ruk_resize_cubic_table(layout.y, valueB, valueC);
-    ruk_resize_cubic_table(layout.x, valueB, valueC);
+    ruk_resize_cubic_table(layout.y(), valueB, valueC);
+    ruk_resize_cubic_table(layout.x(), valueB, valueC);
   });
 }
 
@@ -249,15 +256,15 @@ ruk_status ruk_resize_lanczos_init_8u(ruk_size srcSize, ruk_size dstSize, uint32
   return init(ruk_interp_lanczos, numLobes, srcSize, dstSize, spec, [=](spec_layout layout) {
     const control_scope scope = silent_underflow();
     layout.place_weights(2 * numLobes, table_alignment);
-    ruk_resize_lanczos_table(layout.y, numLobes);
-    ruk_resize_lanczos_table(layout.x, numLobes);
+    ruk_resize_lanczos_table(layout.y(), numLobes);
+    ruk_resize_lanczos_table(layout.x(), numLobes);
   });
 }
 
 ruk_status ruk_resize_super_init_8u(ruk_size srcSize, ruk_size dstSize, uint8_t* spec) {
   return init(ruk_interp_super, 0, srcSize, dstSize, spec, [](spec_layout layout) {
     layout.place_weights(1, table_alignment);
-    ruk_resize_super_table(layout.y);
-    ruk_resize_super_table(layout.x);
+    ruk_resize_super_table(layout.y());
+    ruk_resize_super_table(layout.x());
   });
 }

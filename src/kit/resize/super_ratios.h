@@ -1,6 +1,5 @@
-// The sixteen ratios of widths that supersampling knows by heart. In their whole cycles the weights
-// are constants, and each pixel has its own order of sums. That order decides the many exact halves
-// of such ratios, so it is part of the result.
+// The sixteen ratios of widths for which supersampling has constant weights, used in whole cycles.
+// Each pixel has its own order of sums, which decides the many exact halves of such ratios.
 #pragma once
 
 #include "kit/resize/terms.h"

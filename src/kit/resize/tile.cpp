@@ -29,6 +29,7 @@ ruk_status check(const ruk_resize_call& call, int sample_size) {
                                                               : rukStsNotSupportedModeErr;
 }
 
+// The sides are the flags that put the border at either end of the axis in memory.
 ruk_resize_span cut(const ruk_resize_call& call, const ruk_resize_axis& axis, int32_t first,
                     int32_t requested, int side_before, int side_after) {
   const int32_t count = std::min(requested, axis.dstLen - first);
@@ -47,8 +48,9 @@ ruk_resize_span cut(const ruk_resize_call& call, const ruk_resize_axis& axis, in
 
 // The source position that the caller's `src` points at.
 ptrdiff_t origin(const ruk_resize_call& call, const ruk_resize_span& span) {
-  if (call.interpolation == ruk_interp_super)
+  if (call.interpolation == ruk_interp_super) {
     return ruk_resize_first_covered(*span.axis, span.first);
+  }
   return ptrdiff_t(span.first * ruk_resize_scale(*span.axis));
 }
 

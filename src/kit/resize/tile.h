@@ -4,6 +4,7 @@
 #include "kit/core/entry.h"
 #include "kit/resize/spec.h"
 
+// The arguments of a public function. One without a border replicates nothing.
 struct ruk_resize_call {
   ruk_interpolation interpolation;
   const void* src;
