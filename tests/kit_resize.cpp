@@ -305,10 +305,11 @@ TEST(kit_resize, copies_at_equal_sizes_and_keeps_constants) {
   });
 }
 
-// In long cycles, coverage that is carried in single precision drifts by whole pixels.
+// In long cycles, coverage that is carried in single precision drifts by whole pixels, or past the
+// end of the source.
 TEST(kit_resize, averages_the_right_pixels_in_long_cycles) {
   std::vector<std::pair<int, int>> cycles = {
-      {3228, 3227}, {3412, 3391}, {16383, 16381}, {3965, 1916}};
+      {3228, 3227}, {3412, 3391}, {16383, 16381}, {3965, 1916}, {8162, 8055}};
   for (int length = 8192; length > 3000; length -= 97) cycles.push_back({length, length - 1});
   for (const auto& [from, to] : cycles) {
     const std::vector<uint16_t> white(from, 65535);

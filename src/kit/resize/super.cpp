@@ -37,6 +37,10 @@ ruk_status supersample(const ruk_resize_call& call) {
   const ptrdiff_t span = ruk_resize_last_covered(x, tile.x.first + tile.x.count - 1) + 1 - origin;
   const rows src(static_cast<const T*>(tile.src) + origin, tile.srcStep);
   const rows dst(static_cast<T*>(tile.dst), tile.dstStep);
+  if (tells_ratios_apart && !is_reduced(x) && !is_reduced(y)) {
+    each_row(span, tile.y.count, copy_row<T>, dst, rows<const T>(src[tile.y.first], src.step));
+    return rukStsNoErr;  // a copy does not warn
+  }
 
   const reduction step = {.row = reinterpret_cast<float*>(tile.buffer),
                           .pixels = tile.x,
@@ -44,10 +48,6 @@ ruk_status supersample(const ruk_resize_call& call) {
                           .taps = ruk_resize_super_taps(x),
                           .norm = inverse_scale(x) * inverse_scale(y),
                           .movbe = tile.column == ruk_cpu_ssse3_movbe};
-  if (tells_ratios_apart && !is_reduced(x) && !is_reduced(y)) {
-    each_row(span, tile.y.count, copy_row<T>, dst, rows<const T>(src[tile.y.first], src.step));
-    return rukStsNoErr;  // a copy does not warn
-  }
   reducer* const reduce = reducer_for<T>(x, y);
   const auto round = [](float mean) { return to_sample<T>(mean); };
   step.row[span] = 0;  // for a spare tap of the last pixel

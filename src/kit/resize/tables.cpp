@@ -27,11 +27,11 @@ void ruk_resize_axis_build(ruk_resize_axis& axis, int lobes, Weigh weigh) {
 
 // A cubic kernel: the coefficients, highest first, for distances below 1 and from 1 to 2.
 struct cubic_kernel {
-  double near[4];
-  double far[4];
+  double inner[4];
+  double outer[4];
 
   double operator()(double distance) const {
-    const double* const c = distance < 1 ? near : far;
+    const double* const c = distance < 1 ? inner : outer;
     return ((c[0] * distance + c[1]) * distance + c[2]) * distance + c[3];
   }
 };
@@ -63,12 +63,13 @@ void cubic_table(ruk_resize_axis& axis, Kernel kernel) {
 // The Lanczos kernel as straight lines between samples, `Density` of them to a pixel.
 template <int Lobes, int Density>
 float lanczos(float offset) {
+  constexpr int end = Lobes * Density;
   static constexpr auto samples = [] {
-    std::array<float, Lobes* Density + 2> table = {1};
-    for (int k = 1; k < Lobes * Density; k++) {
+    std::array<float, end + 2> table = {1};  // a distance may round up to the end
+    for (int k = 1; k < end; k++) {
+      if (k % Density == 0) continue;  // zero at whole distances
       const double x = std::numbers::pi * k / Density;
-      if (k % Density != 0)
-        table[k] = Lobes * __builtin_sin(x) * __builtin_sin(x / Lobes) / (x * x);
+      table[k] = Lobes * __builtin_sin(x) * __builtin_sin(x / Lobes) / (x * x);
     }
     return table;
   }();
