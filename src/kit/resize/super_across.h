@@ -23,11 +23,7 @@ struct reduction {
 using table_form = float(terms<float> t, const reduction& step, int phase);
 
 // Many taps are added in lanes, as the vectors of each level hold them.
-float any_taps(terms<float> all, const reduction& step, int) {
-  const auto t = [=](ptrdiff_t k) {
-    keep_scalar();
-    return all(k);
-  };
+float any_taps(terms<float> t, const reduction& step, int) {
   if constexpr (column < ruk_cpu_sse41) {
     lanes<float, 8> partial;
     const ptrdiff_t next = partial.add<8>(t, 0, step.taps);
@@ -41,7 +37,7 @@ float any_taps(terms<float> all, const reduction& step, int) {
   } else {
     constexpr sum_order order = {.width = column == ruk_cpu_sse41 ? 4 : 8, .vectors = 2};
     constexpr int fewest_taps_with_head = column == ruk_cpu_avx2 ? 57 : 0;
-    const ptrdiff_t head = head_length(all.weights, order.width * sizeof(float));
+    const ptrdiff_t head = head_length(t.weights, order.width * sizeof(float));
     return lane_sum<order>(t, step.taps, step.taps < fewest_taps_with_head ? 0 : head) * step.norm;
   }
 }
