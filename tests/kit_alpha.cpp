@@ -28,9 +28,12 @@ TEST(kit_alpha, composes_by_every_operator) {
     for (auto alphas : {std::pair(128, 64), {3, 255}, {255, 201}}) {
       SCOPED_TRACE(testing::Message() << "type " << type << ", first alpha " << alphas.first);
       const auto compose = [=](auto src1, int src1Step, auto src2, int src2Step, auto... rest) {
-        return ruk_alpha_comp_c_8u_c1(src1, src1Step, alphas.first, src2, src2Step, alphas.second, rest..., ruk_alpha_type(type));
+        return ruk_alpha_comp_c_8u_c1(src1, src1Step, alphas.first, src2, src2Step, alphas.second,
+                                      rest..., ruk_alpha_type(type));
       };
-      combines_every_pixel<uint8_t>(compose, [=](int s1, int s2) { return composed(type, s1, alphas.first, s2, alphas.second); });
+      combines_every_pixel<uint8_t>(compose, [=](int s1, int s2) {
+        return composed(type, s1, alphas.first, s2, alphas.second);
+      });
     }
   }
 }
@@ -39,7 +42,8 @@ TEST(kit_alpha, checks_all_but_the_steps) {
   const uint8_t src[] = {100, 200};
   uint8_t dst[2] = {};
   const auto compose = [&](const uint8_t* src2, int height, int type) {
-    return ruk_alpha_comp_c_8u_c1(src + 1, -1, 128, src2, 0, 64, dst, 1, {1, height}, ruk_alpha_type(type));
+    return ruk_alpha_comp_c_8u_c1(src + 1, -1, 128, src2, 0, 64, dst, 1, {1, height},
+                                  ruk_alpha_type(type));
   };
   EXPECT_EQ(compose(nullptr, 0, ruk_alpha_in), rukStsNullPtrErr);
   EXPECT_EQ(compose(src, 0, 12), rukStsSizeErr);

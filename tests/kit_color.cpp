@@ -25,7 +25,9 @@ TEST(kit_color, packs_420_into_422) {
     test_image<uint8_t> luma(roll, even.width, even.height);
     test_image<uint8_t> chroma(roll, even.width, even.height / 2);
     test_image<uint8_t> packed(roll, 2 * even.width, even.height);
-    ASSERT_EQ(ruk_ycbcr420_to_ycbcr422_8u_p2c2(luma.data(), luma.step(), chroma.data(), chroma.step(), packed.data(), packed.step(), roi), rukStsNoErr);
+    ASSERT_EQ(ruk_ycbcr420_to_ycbcr422_8u_p2c2(luma.data(), luma.step(), chroma.data(),
+                                               chroma.step(), packed.data(), packed.step(), roi),
+              rukStsNoErr);
     for (int y = 0; y < even.height; y++) {
       for (int x = 0; x < even.width; x++) {
         ASSERT_EQ(packed.at(2 * x, y), luma.at(x, y));
@@ -41,7 +43,9 @@ TEST(kit_color, unpacks_422_into_420) {
     test_image<uint8_t> packed(roll, 2 * even.width, even.height);
     test_image<uint8_t> luma(roll, even.width, even.height);
     test_image<uint8_t> chroma(roll, even.width, even.height / 2);
-    ASSERT_EQ(ruk_ycbcr422_to_ycbcr420_8u_c2p2(packed.data(), packed.step(), luma.data(), luma.step(), chroma.data(), chroma.step(), roi), rukStsNoErr);
+    ASSERT_EQ(ruk_ycbcr422_to_ycbcr420_8u_c2p2(packed.data(), packed.step(), luma.data(),
+                                               luma.step(), chroma.data(), chroma.step(), roi),
+              rukStsNoErr);
     for (int y = 0; y < even.height; y++) {
       for (int x = 0; x < even.width; x++) {
         ASSERT_EQ(luma.at(x, y), packed.at(2 * x, y));
@@ -72,7 +76,8 @@ TEST(kit_color, turns_yuv_into_rgb) {
     const int steps[] = {luma.step(), u.step(), v.step()};
     uint8_t* const dst[] = {rgb.row(0), rgb.row(1), rgb.row(2)};
     const bool odd = roi.width != even.width || roi.height != even.height;
-    ASSERT_EQ(ruk_yuv420_to_rgb_8u_p3(src, steps, dst, 3 * rgb.step(), roi), odd ? rukStsDoubleSize : rukStsNoErr);
+    ASSERT_EQ(ruk_yuv420_to_rgb_8u_p3(src, steps, dst, 3 * rgb.step(), roi),
+              odd ? rukStsDoubleSize : rukStsNoErr);
     for (int y = 0; y < even.height; y++) {
       for (int x = 0; x < even.width; x++) {
         const auto expected = rgb_of(luma.at(x, y), u.at(x / 2, y / 2), v.at(x / 2, y / 2), column);
@@ -87,7 +92,8 @@ TEST(kit_color, turns_yuv_into_rgb) {
 constexpr float matrix[3][4] = {{1, 0, 0, 0.5}, {0.5, -1.7, 1.2, -9}, {0.299, 0.587, 0.114, 0.3}};
 
 int16_t transformed(const float (&m)[4], float a, float b, float c, ruk_cpu_column column) {
-  const float sum = column == ruk_cpu_sse2 ? ((m[0] * a + m[3]) + m[1] * b) + m[2] * c : (m[3] + m[0] * a) + (m[2] * c + m[1] * b);
+  const float sum = column == ruk_cpu_sse2 ? ((m[0] * a + m[3]) + m[1] * b) + m[2] * c
+                                           : (m[3] + m[0] * a) + (m[2] * c + m[1] * b);
   return std::lrint(std::clamp(sum, -32768.0f, 32767.0f));
 }
 
@@ -100,7 +106,8 @@ TEST(kit_color, applies_a_matrix_in_any_rounding_mode) {
     const int16_t* const src[] = {from.row(0), from.row(1), from.row(2)};
     int16_t* const dst[] = {to.row(0), to.row(1), to.row(2)};
     _MM_SET_ROUNDING_MODE(_MM_ROUND_TOWARD_ZERO);
-    EXPECT_EQ(ruk_color_matrix32f_16s_p3(src, 3 * from.step(), dst, 3 * to.step(), roi, matrix), rukStsNoErr);
+    EXPECT_EQ(ruk_color_matrix32f_16s_p3(src, 3 * from.step(), dst, 3 * to.step(), roi, matrix),
+              rukStsNoErr);
     EXPECT_EQ(_MM_GET_ROUNDING_MODE(), _MM_ROUND_TOWARD_ZERO);
     _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
     for (int y = 0; y < 3 * roi.height; y++) {
@@ -131,7 +138,8 @@ TEST(kit_color, checks_its_arguments_in_order) {
   int16_t w = 0;
   int16_t* const words[] = {&w, &w, &w};
   int16_t* const too_few_words[] = {&w, nullptr, &w};
-  EXPECT_EQ(ruk_color_matrix32f_16s_p3(too_few_words, 0, words, 2, {0, 1}, matrix), rukStsNullPtrErr);
+  EXPECT_EQ(ruk_color_matrix32f_16s_p3(too_few_words, 0, words, 2, {0, 1}, matrix),
+            rukStsNullPtrErr);
   EXPECT_EQ(ruk_color_matrix32f_16s_p3(words, 0, words, 2, {0, 1}, matrix), rukStsSizeErr);
   EXPECT_EQ(ruk_color_matrix32f_16s_p3(words, 0, words, 2, {1, 1}, matrix), rukStsStepErr);
 }

@@ -10,7 +10,8 @@ class histogram {
  public:
   histogram(ruk_data_type type, float lower, float upper, int32_t count) : levels(count) {
     int32_t spec_size, buffer_size;
-    EXPECT_EQ(ruk_histogram_get_buffer_size(type, {1, 1}, &count, 1, 1, &spec_size, &buffer_size), rukStsNoErr);
+    EXPECT_EQ(ruk_histogram_get_buffer_size(type, {1, 1}, &count, 1, 1, &spec_size, &buffer_size),
+              rukStsNoErr);
     record.resize(1 + spec_size);
     work.resize(1 + buffer_size, 0xEE);
     status = ruk_histogram_uniform_init(type, &lower, &upper, &count, 1, spec());
@@ -57,7 +58,8 @@ TEST(kit_histogram, keeps_the_levels_of_each_channel) {
   const float lower[] = {0, 10, 20};
   const float upper[] = {5, 14, 29};
   int32_t spec_size, buffer_size;
-  EXPECT_EQ(ruk_histogram_get_buffer_size(ruk_16s, {1, 1}, counts, 3, 0, &spec_size, &buffer_size), rukStsNoErr);
+  EXPECT_EQ(ruk_histogram_get_buffer_size(ruk_16s, {1, 1}, counts, 3, 0, &spec_size, &buffer_size),
+            rukStsNoErr);
   EXPECT_EQ(spec_size, 92);
   EXPECT_EQ(buffer_size, 786432);
   std::vector<char> record(spec_size, 1);
@@ -85,7 +87,8 @@ void counts(Function count, histogram made, ruk_size roi) {
   }
   at_every_level([&](ruk_cpu_column) {
     std::vector<uint32_t> hist(expected.size(), 9);
-    EXPECT_EQ(count(src.data(), src.step(), roi, hist.data(), made.spec(), made.buffer()), rukStsNoErr);
+    EXPECT_EQ(count(src.data(), src.step(), roi, hist.data(), made.spec(), made.buffer()),
+              rukStsNoErr);
     EXPECT_EQ(hist, expected) << made.levels.front() << " to " << made.levels.back();
   });
 }
@@ -109,9 +112,11 @@ TEST(kit_histogram, checks_a_size_query_in_order) {
   int32_t spec_size = -1;
   int32_t buffer_size = -1;
   const auto query = [&](ruk_data_type type, int width, int32_t count, int channels) {
-    return ruk_histogram_get_buffer_size(type, {width, 1}, &count, channels, 1, &spec_size, &buffer_size);
+    return ruk_histogram_get_buffer_size(type, {width, 1}, &count, channels, 1, &spec_size,
+                                         &buffer_size);
   };
-  EXPECT_EQ(ruk_histogram_get_buffer_size(ruk_8s, {}, nullptr, 2, 1, &spec_size, &buffer_size), rukStsNullPtrErr);
+  EXPECT_EQ(ruk_histogram_get_buffer_size(ruk_8s, {}, nullptr, 2, 1, &spec_size, &buffer_size),
+            rukStsNullPtrErr);
   EXPECT_EQ(query(ruk_8s, 0, 1, 2), rukStsSizeErr);
   EXPECT_EQ(query(ruk_8s, 1, 1, 2), rukStsNumChannelsErr);
   EXPECT_EQ(query(ruk_8s, 1, 1, 1), rukStsHistoNofLevelsErr);

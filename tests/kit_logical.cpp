@@ -6,15 +6,17 @@ namespace {
 template <class T, class Function, class Rule>
 void follows(Function operation, uint32_t constant, Rule rule) {
   SCOPED_TRACE(constant);
-  maps_every_pixel<T>([=](auto src, int srcStep, auto... rest) { return operation(src, srcStep, constant, rest...); },
-      [=](T x) { return T(rule(x, constant)); });
+  maps_every_pixel<T>([=](auto src, int srcStep,
+                          auto... rest) { return operation(src, srcStep, constant, rest...); },
+                      [=](T x) { return T(rule(x, constant)); });
 }
 
 TEST(kit_logical, flips_and_shifts_bits) {
   follows<uint8_t>(ruk_xor_c_8u_c1, 0xA7, std::bit_xor());
   follows<uint16_t>(ruk_xor_c_16u_c1, 8191, std::bit_xor());
   for (uint32_t shift : {0u, 2u, 15u, 16u, 33u, ~0u}) {
-    follows<uint16_t>(ruk_lshift_c_16u_c1, shift, [](uint32_t x, uint32_t by) { return by < 16 ? x << by : 0; });
+    follows<uint16_t>(ruk_lshift_c_16u_c1, shift,
+                      [](uint32_t x, uint32_t by) { return by < 16 ? x << by : 0; });
   }
 }
 

@@ -20,16 +20,19 @@ template <class T, class Function>
 void follows_steps(Function lut, const points& levels, ruk_size least = {1, 1}) {
   const points all_values = {300, -5, 17, 70000, 255, 4};
   const points values(all_values.begin(), all_values.begin() + levels.size() - 1);
-  maps_every_pixel<T>([&](auto... images) { return lut(images..., values.data(), levels.data(), levels.size()); },
+  maps_every_pixel<T>(
+      [&](auto... images) { return lut(images..., values.data(), levels.data(), levels.size()); },
       [&](T x) { return stepped(levels, values, x); }, least);
 }
 
 TEST(kit_lut, maps_intervals_to_values) {
-  for (const points& levels : {points{10, 200}, {-9, 3, 3, 90, 91, 180, 999}, {-9, -2}, {256, 300}, {50, 240, 20, 130}}) {
+  for (const points& levels :
+       {points{10, 200}, {-9, 3, 3, 90, 91, 180, 999}, {-9, -2}, {256, 300}, {50, 240, 20, 130}}) {
     follows_steps<uint8_t>(ruk_lut_8u_c1, levels);
   }
   constexpr ruk_size too_large_to_search = {81, 80};
-  for (const points& levels : {points{900, 9000, 9000, 20000, 31000, 50000}, {INT32_MIN, 40000, INT32_MAX}, {-9, 0}}) {
+  for (const points& levels :
+       {points{900, 9000, 9000, 20000, 31000, 50000}, {INT32_MIN, 40000, INT32_MAX}, {-9, 0}}) {
     follows_steps<uint16_t>(ruk_lut_16u_c1, levels);
     follows_steps<uint16_t>(ruk_lut_16u_c1, levels, too_large_to_search);
   }
@@ -76,7 +79,9 @@ TEST(kit_lut, interpolates_inside_intervals) {
     };
     for (const auto& c : cases) {
       uint8_t x = c.pixel;
-      EXPECT_EQ(ruk_lut_linear_8u_c1(&x, 1, &x, 1, {1, 1}, c.values.data(), c.levels.data(), c.levels.size()), rukStsNoErr);
+      EXPECT_EQ(ruk_lut_linear_8u_c1(&x, 1, &x, 1, {1, 1}, c.values.data(), c.levels.data(),
+                                     c.levels.size()),
+                rukStsNoErr);
       EXPECT_EQ(x, c.result) << "case " << &c - cases;
     }
   });

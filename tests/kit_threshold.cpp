@@ -42,20 +42,33 @@ void follows(Threshold threshold, Rule rule) {
 
 TEST(kit_threshold, replaces_one_side) {
   const auto at_most = [](auto l, auto x) { return std::min(x, l.high); };
-  follows<uint16_t>([](auto l, auto... images) { return ruk_threshold_gt_16u_c1(images..., l.high); }, at_most);
-  follows<int16_t>([](auto l, auto... images) { return ruk_threshold_gt_16s_c1(images..., l.high); }, at_most);
+  follows<uint16_t>(
+      [](auto l, auto... images) { return ruk_threshold_gt_16u_c1(images..., l.high); }, at_most);
+  follows<int16_t>(
+      [](auto l, auto... images) { return ruk_threshold_gt_16s_c1(images..., l.high); }, at_most);
   follows<int16_t>([](auto l, auto... images) { return ruk_threshold_lt_16s_c1(images..., l.low); },
                    [](auto l, auto x) { return std::max(x, l.low); });
-  follows<uint16_t>([](auto l, auto... images) { return ruk_threshold_gt_val_16u_c1(images..., l.high, l.high_value); },
-                    [](auto l, auto x) { return x > l.high ? l.high_value : x; });
-  follows<uint16_t>([](auto l, auto... images) { return ruk_threshold_lt_val_16u_c1(images..., l.low, l.low_value); },
-                    [](auto l, auto x) { return x < l.low ? l.low_value : x; });
+  follows<uint16_t>(
+      [](auto l, auto... images) {
+        return ruk_threshold_gt_val_16u_c1(images..., l.high, l.high_value);
+      },
+      [](auto l, auto x) { return x > l.high ? l.high_value : x; });
+  follows<uint16_t>(
+      [](auto l, auto... images) {
+        return ruk_threshold_lt_val_16u_c1(images..., l.low, l.low_value);
+      },
+      [](auto l, auto x) { return x < l.low ? l.low_value : x; });
 }
 
 template <class T, class Function>
 void replaces_both_sides(Function function) {
-  follows<T>([=](limits<T> l, auto... images) { return function(images..., l.low, l.low_value, l.high, l.high_value); },
-             [](limits<T> l, T x) { return x > l.high ? l.high_value : x < l.low ? l.low_value : x; });
+  follows<T>(
+      [=](limits<T> l, auto... images) {
+        return function(images..., l.low, l.low_value, l.high, l.high_value);
+      },
+      [](limits<T> l, T x) { return x > l.high  ? l.high_value
+                                    : x < l.low ? l.low_value
+                                                : x; });
 }
 
 TEST(kit_threshold, replaces_both_sides) {
@@ -68,12 +81,16 @@ TEST(kit_threshold, sorts_zeros_infinities_and_what_is_no_number) {
   at_every_level([](ruk_cpu_column column) {
     const struct {
       float pixel, result;
-    } cases[] = {{-3.5, -7},     {2, 7},          {0.0, 0.0}, {-0.0, -0.0},
-                 {INFINITY, 7},  {-INFINITY, -7}, {-NAN, -7}, {NAN, column == ruk_cpu_sse2 ? 7.0f : -7.0f}};
+    } cases[] = {
+        {-3.5, -7},    {2, 7},          {0.0, 0.0}, {-0.0, -0.0},
+        {INFINITY, 7}, {-INFINITY, -7}, {-NAN, -7}, {NAN, column == ruk_cpu_sse2 ? 7.0f : -7.0f}};
     for (const auto& c : cases) {
       std::vector<float> row(19, c.pixel);
-      EXPECT_EQ(ruk_threshold_lt_val_gt_val_32f_c1(row.data(), 76, row.data(), 76, {19, 1}, 0, -7, 0, 7), rukStsNoErr);
-      for (float x : row) EXPECT_EQ(std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(c.result)) << c.pixel;
+      EXPECT_EQ(
+          ruk_threshold_lt_val_gt_val_32f_c1(row.data(), 76, row.data(), 76, {19, 1}, 0, -7, 0, 7),
+          rukStsNoErr);
+      for (float x : row)
+        EXPECT_EQ(std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(c.result)) << c.pixel;
     }
   });
 }
