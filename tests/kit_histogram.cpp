@@ -108,6 +108,20 @@ TEST(kit_histogram, counts_pixels_between_levels) {
   }
 }
 
+TEST(kit_histogram, counts_beyond_16_bits) {
+  const std::vector<uint8_t> flat(300001, 7);
+  histogram made(ruk_8u, 7, 8, 2);
+  at_every_level([&](ruk_cpu_column) {
+    for (ruk_size roi : {ruk_size{300001, 1}, {1, 300001}, {1001, 299}}) {
+      uint32_t count;
+      EXPECT_EQ(
+          ruk_histogram_8u_c1(flat.data(), roi.width, roi, &count, made.spec(), made.buffer()),
+          rukStsNoErr);
+      EXPECT_EQ(count, uint32_t(roi.width * roi.height));
+    }
+  });
+}
+
 TEST(kit_histogram, checks_a_size_query_in_order) {
   int32_t spec_size = -1;
   int32_t buffer_size = -1;

@@ -40,25 +40,49 @@ void fold(const element<uint32_t>* counters, int values, bins out) {
   }
 }
 
-// Neighbouring pixels are counted in different tables: on a flat image each count would otherwise
-// wait for the one before. `memory` holds the tables, each `Length` counters from the last.
-template <int Tables, int Length, class T>
-void count_by_value(rows<const T> src, ruk_size roi, void* memory, bins out) {
-  const auto counters = static_cast<element<uint32_t>(*)[Length]>(memory);
-  constexpr int values = value_count<T>;
-  std::memset(counters, 0, Tables * sizeof *counters);
-  for (int y = 0; y < roi.height; y++) {
-    const element<const T>* const row = src[y];
-    ptrdiff_t x = 0;
-    for (; roi.width - x >= Tables; x += Tables) {
-      for (int table = 0; table < Tables; table++) counters[table][row[x + table]]++;
+// Neighbouring pixels take turns on four counters of their value: on a flat image each count would
+// otherwise wait for the one before. Counters of 16 bits lie in few cache lines, which is faster
+// still; they are emptied before they can overflow.
+void count_values(rows<const uint8_t> src, ruk_size roi, element<uint32_t>* totals) {
+  constexpr int turns = 4;
+  constexpr ptrdiff_t capacity = highest<uint16_t>;
+  uint16_t counters[value_count<uint8_t>][turns] = {};
+  ptrdiff_t counted = 0;
+  const auto empty = [&] {
+    for (int value = 0; value < value_count<uint8_t>; value++) {
+      for (uint16_t count : counters[value]) totals[value] += count;
     }
-    for (; x < roi.width; x++) counters[0][row[x]]++;
+    std::memset(counters, 0, sizeof counters);
+    counted = 0;
+  };
+  for (int y = 0; y < roi.height; y++) {
+    for (ptrdiff_t first = 0; first < roi.width; first += capacity) {
+      const ptrdiff_t length = min(roi.width - first, capacity);
+      if (counted + length > capacity) empty();
+      counted += length;
+      const uint8_t* const pixels = src[y] + first;
+      ptrdiff_t x = 0;
+      for (; x + 2 * turns <= length; x += 2 * turns) {
+        for (int i = 0; i < 2 * turns; i++) counters[pixels[x + i]][i % turns]++;
+      }
+      for (; x < length; x++) counters[pixels[x]][0]++;
+    }
   }
-  for (int table = 1; table < Tables; table++) {
-    for (int value = 0; value < values; value++) counters[0][value] += counters[table][value];
+  empty();
+}
+
+void count_values(rows<const uint16_t> src, ruk_size roi, element<uint32_t>* totals) {
+  for (int y = 0; y < roi.height; y++) {
+    for (int x = 0; x < roi.width; x++) totals[src[y][x]]++;
   }
-  fold(counters[0], values, out);
+}
+
+template <class T>
+void count_by_value(rows<const T> src, ruk_size roi, uint8_t* buffer, bins out) {
+  element<uint32_t>* const totals = reinterpret_cast<element<uint32_t>*>(buffer);
+  std::memset(totals, 0, value_count<T> * sizeof(uint32_t));
+  count_values(src, roi, totals);
+  fold(totals, value_count<T>, out);
 }
 
 // Counts straight into bins of one whole width, of which only the outer levels are read.
@@ -81,12 +105,7 @@ ruk_status ruk_histogram_8u_c1(const uint8_t* src, int srcStep, ruk_size roi, ui
                                const ruk_histogram_spec* spec, uint8_t* buffer) {
   const rows from(src, srcStep);
   if (ruk_status status = check(from, roi, hist, spec, buffer)) return status;
-  // The caller's buffer has room for only one table. The spare counters keep those of one value
-  // from lying 4096 bytes apart, where the processor would take them for the same.
-  constexpr int tables = 8;
-  constexpr int length = value_count<uint8_t> + 4;
-  uint32_t counters[tables * length];
-  count_by_value<tables, length>(from, roi, counters, bins(hist, spec));
+  count_by_value(from, roi, buffer, bins(hist, spec));
   return rukStsNoErr;
 }
 
@@ -99,7 +118,7 @@ ruk_status ruk_histogram_16u_c1(const uint16_t* src, int srcStep, ruk_size roi, 
   if (fewer_pixels_than_counters && spec->uniform && out.span() % out.count == 0) {
     count_by_bin(from, roi, out);
   } else {
-    count_by_value<1, value_count<uint16_t>>(from, roi, buffer, out);
+    count_by_value(from, roi, buffer, out);
   }
   return rukStsNoErr;
 }
