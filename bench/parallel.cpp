@@ -31,11 +31,11 @@ void sum_rows(benchmark::State& state, Loop loop) {
 void plain_loop(benchmark::State& state) {
   sum_rows(state, [](const auto& body) { body(0, bodies); });
 }
-BENCHMARK(plain_loop)->Range(64, 1 << 20)->UseRealTime();
+BENCHMARK(plain_loop)->RangeMultiplier(4)->Range(64, 1 << 20)->UseRealTime();
 
 void shared_loop(benchmark::State& state) {
   sum_rows(state, [](const auto& body) { platform::parallel_for(0, bodies, 0, body); });
 }
-BENCHMARK(shared_loop)->Range(64, 1 << 20)->UseRealTime();
+BENCHMARK(shared_loop)->RangeMultiplier(4)->Range(64, 1 << 20)->UseRealTime();
 
 }  // namespace

@@ -18,6 +18,11 @@
 namespace platform {
 namespace {
 
+using clock = std::chrono::steady_clock;
+
+// About what it takes until a sleeping thread runs again.
+constexpr std::chrono::microseconds waking_time(50);
+
 // A loop in progress. It lives on the stack of its caller.
 struct job {
   void (*run)(const void* body, int first, int last);
@@ -25,7 +30,7 @@ struct job {
   int64_t end;
   int64_t piece;
   std::atomic<int64_t> next;
-  int helpers = 0;  // workers inside; guarded by the pool's mutex
+  std::atomic<int> helpers = 0;  // workers inside; changed under the pool's mutex
   job* older = nullptr;
 
   bool has_pieces() const { return next.load(std::memory_order_relaxed) < end; }
@@ -67,8 +72,11 @@ class pool {
     }
     wanted.notify_one();
     work.run_pieces();
-    std::unique_lock lock(mutex);
     remove(work);
+    // The last pieces mostly end sooner than a sleep would.
+    const clock::time_point patience = clock::now() + waking_time;
+    while (work.helpers > 0 && clock::now() < patience) std::this_thread::yield();
+    std::unique_lock lock(mutex);
     left.wait(lock, [&] { return work.helpers == 0; });
   }
 
@@ -120,6 +128,7 @@ class pool {
   }
 
   void remove(job& work) {
+    const std::lock_guard lock(mutex);
     job** link = &newest;
     while (*link != &work) link = &(*link)->older;
     *link = work.older;
@@ -146,8 +155,6 @@ pool& workers() {
 
 void run_parallel(int begin, int end, int grain, void (*run)(const void* body, int first, int last),
                   const void* body) {
-  using clock = std::chrono::steady_clock;
-  constexpr std::chrono::nanoseconds worth_waking = std::chrono::microseconds(20);
   if (begin >= end) return;
   const int helpers = workers().worker_count();
   if (helpers == 0 || end - int64_t(begin) <= grain) return run(body, begin, end);
@@ -156,8 +163,8 @@ void run_parallel(int begin, int end, int grain, void (*run)(const void* body, i
     run(body, begin, begin + 1);
     begin++;
     if (begin == end) return;
-    if ((clock::now() - start) * (int64_t(end) - begin) < worth_waking)
-      return run(body, begin, end);
+    const clock::duration rest = (clock::now() - start) * (int64_t(end) - begin);
+    if (rest < 2 * waking_time) return run(body, begin, end);
   }
   const int64_t even_share = (int64_t(end) - begin) / (4 * (helpers + 1));
   job work{run, body, end, std::max<int64_t>({grain, even_share, 1}), begin};
