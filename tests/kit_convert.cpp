@@ -72,6 +72,10 @@ TEST(kit_convert, keeps_and_saturates_values) {
       converts<int16_t, uint8_t>(roll, ruk_convert_16s8u_c1, to_8u);
       converts<uint16_t, uint8_t>(roll, ruk_convert_16u8u_c3, to_8u, 3);
     }
+    const int32_t extremes[] = {INT32_MIN, 0, INT32_MAX};
+    std::vector<double> widened(3);
+    EXPECT_EQ(ruk_convert_32s64f(extremes, widened.data(), 3), rukStsNoErr);
+    EXPECT_EQ(widened, std::vector<double>(extremes, extremes + 3));
   });
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "kit_test.h"
 
@@ -78,6 +79,12 @@ TEST(kit_move, fills_and_copies_vectors) {
       std::vector<int32_t> from(length, -3), to(length + 1, 1);
       EXPECT_EQ(ruk_copy_32s(from.data(), to.data(), length), rukStsNoErr);
       EXPECT_EQ(std::count(to.begin(), to.end(), -3), length);
+      EXPECT_EQ(ruk_set_32s(5, to.data(), length), rukStsNoErr);
+      EXPECT_EQ(std::count(to.begin(), to.end(), 5), length);
+      std::vector<float> zeros(length + 1, 1), copied(length + 1, 1);
+      EXPECT_EQ(ruk_set_32f(-0.f, zeros.data(), length), rukStsNoErr);
+      EXPECT_EQ(ruk_copy_32f(zeros.data(), copied.data(), length), rukStsNoErr);
+      EXPECT_EQ(std::ranges::count_if(copied, [](float x) { return std::signbit(x); }), length);
     }
     uint8_t byte = 0;
     EXPECT_EQ(ruk_set_8u(1, nullptr, 0), rukStsNullPtrErr);

@@ -59,8 +59,8 @@ ruk_status ruk_div_16u_c1_sfs(const uint16_t* src1, int src1Step, const uint16_t
 #pragma GCC ivdep
     for (ptrdiff_t x = 0; x < length; x++) {
       least = min<uint16_t>(least, divisor[x]);
-      to[x] = column == ruk_cpu_avx2 ? fused_quotient(dividend[x], divisor[x], weight)
-                                     : plain_quotient(dividend[x], divisor[x], weight);
+      to[x] = fuses ? fused_quotient(dividend[x], divisor[x], weight)
+                    : plain_quotient(dividend[x], divisor[x], weight);
     }
     if (least == 0) status = rukStsDivByZero;
   };

@@ -32,7 +32,7 @@ std::pair<range, range> split(range all) {
   float* down = all.last;
   while (true) {
     while (up < down && *up <= pivot) up++;
-    while (up<down&& * down> pivot) down--;
+    while (up < down && pivot < *down) down--;
     if (up >= down) break;
     std::swap(*up++, *down--);
   }

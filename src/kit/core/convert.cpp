@@ -169,9 +169,7 @@ __attribute__((noinline)) void round_row(ptrdiff_t length, element<D>* to, const
 
   const auto rule = [=](S x) {
     const S scaled = x * factor;
-    Wide value = scaled;
-    value = value < Wide(highest<D>) ? value : Wide(highest<D>);
-    value = value > Wide(lowest<D>) ? value : Wide(lowest<D>);
+    const Wide value = within_range<D, Wide>(scaled);
     int32_t rounded;
     if constexpr (mode == ruk_round_zero) {
       rounded = int32_t(value);

@@ -123,5 +123,19 @@ Real lane_sum(Term term, ptrdiff_t length, ptrdiff_t head, Real start = 0) {
   return vector.total() + running_sum(head_sum, term, next, length);
 }
 
+// The sum of a loop that is unrolled eight times. Its partial sums are added in pairs or in turn,
+// and then the remaining terms from the last to the first.
+template <class Term>
+float unrolled_sum(Term term, ptrdiff_t length, bool in_pairs, float start = 0) {
+  constexpr int count = 8;
+  lanes<float, count> partial = {{start}};
+  const ptrdiff_t next = partial.add<count>(term, 0, length);
+  const auto lane = [&](ptrdiff_t j) { return partial.lane[j]; };
+  float sum = start;
+  if (next > 0) sum = in_pairs ? partial.paired<1>().total() : running_sum(lane(0), lane, 1, count);
+  for (ptrdiff_t k = length - 1; k >= next; k--) sum += term(k);
+  return sum;
+}
+
 }  // namespace
 }  // namespace LEVEL

@@ -40,10 +40,13 @@ constexpr T clamp(T value, T low, T high) {
   return min(max(value, low), high);
 }
 
-// a * b + c. Level avx2 rounds it once, the others round the product and then the sum.
+// Whether the level has a fused multiply-add.
+constexpr bool fuses = column == ruk_cpu_avx2;
+
+// a * b + c. A level that fuses rounds it once, the others round the product and then the sum.
 template <class Real>
 Real multiply_add(Real a, Real b, Real c) {
-  if constexpr (column != ruk_cpu_avx2) {
+  if constexpr (!fuses) {
     return a * b + c;
   } else if constexpr (std::is_same_v<Real, float>) {
     return __builtin_fmaf(a, b, c);
@@ -248,6 +251,19 @@ constexpr T highest = std::numeric_limits<T>::max();
 template <class T, class Wide>
 constexpr T saturate(Wide value) {
   return T(clamp(value, Wide(lowest<T>), Wide(highest<T>)));
+}
+
+// The same for a real number, which stays one. What is not a number becomes the highest value.
+template <class T, class Real>
+Real within_range(Real value) {
+  value = value < Real(highest<T>) ? value : Real(highest<T>);
+  return value > Real(lowest<T>) ? value : Real(lowest<T>);
+}
+
+// Saturates, and rounds as the thread's control word says.
+template <class T>
+T pixel_in_current_mode(float value) {
+  return T(__builtin_irintf(within_range<T>(value)));
 }
 
 // value / 2^shift to the nearest integer, ties to the even one, for any value and a shift of 1 to

@@ -50,6 +50,7 @@ enum ruk_border_type : int32_t {
   ruk_border_in_mem_bottom = 0x20,
   ruk_border_in_mem_left = 0x40,
   ruk_border_in_mem_right = 0x80,
+  ruk_border_in_mem_all_sides = 0xF0,
 };
 
 enum ruk_interpolation : uint32_t {

@@ -8,8 +8,7 @@ namespace LEVEL {
 namespace {
 
 constexpr int border_kind_bits = 0xF;
-constexpr int all_in_memory = ruk_border_in_mem_top | ruk_border_in_mem_bottom |
-                              ruk_border_in_mem_left | ruk_border_in_mem_right;
+constexpr int all_in_memory = ruk_border_in_mem_all_sides;
 
 // The source, continued on every side by its border.
 template <class T>

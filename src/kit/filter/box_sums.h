@@ -136,7 +136,7 @@ constexpr bool has_thread_mode = (std::is_same_v<T, uint8_t> && column >= ruk_cp
 // Sums that round, or an upward rounding mode, can lift a mean out of the pixel's range.
 template <class T>
 T to_pixel(float mean) {
-  return T(clamp<int32_t>(int32_t(mean), lowest<T>, highest<T>));
+  return saturate<T>(int32_t(mean));
 }
 
 template <class T, bool Fused = std::is_same_v<T, uint16_t>>

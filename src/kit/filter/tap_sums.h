@@ -56,7 +56,7 @@ class tap_sums {
         order = bracket.add_in_order(line, order + 1);
         add(bracket);
       } else if (*order != '+') {
-        add_product<column == ruk_cpu_avx2>(line, *order - '0');
+        add_product<fuses>(line, *order - '0');
       }
     }
     return order;
@@ -135,8 +135,9 @@ template <class Sum, class T, class Tap, class Add, class Rule>
   constexpr ptrdiff_t cache_line = 64;
   for (ptrdiff_t x = outputs.begin; x < outputs.end; x += longest) {
     const ptrdiff_t length = min(outputs.end - x, longest);
-    for (ptrdiff_t i = 0; i < length; i += cache_line / sizeof(T))
+    for (ptrdiff_t i = 0; i < length; i += cache_line / sizeof(T)) {
       filter.fetch_ahead(x + i, outputs.y);
+    }
     tap_sums<Sum> sums(length);
     add(sums, filter.window_at(x, outputs.y));
     sums.template store<T>(filter.dst[outputs.y] + x, rule);
@@ -147,19 +148,6 @@ template <class Sum, class T, class Tap, class Add, class Rule>
 template <class Sum, class Window>
 void add_window(tap_sums<Sum>& sums, const Window& window) {
   for (int y = 0; y < window.size.height; y++) sums.add_in_turn(window.row(y), window.size.width);
-}
-
-// The nearest value within the range of T. What is not a number becomes the highest.
-template <class T, class Real>
-Real within_range(Real value) {
-  value = value < Real(highest<T>) ? value : Real(highest<T>);
-  return value > Real(lowest<T>) ? value : Real(lowest<T>);
-}
-
-// Rounds as the thread's control word says.
-template <class T>
-T pixel_in_current_mode(float value) {
-  return T(__builtin_irintf(within_range<T>(value)));
 }
 
 // Rounds half to even, whatever the control word says.

@@ -22,17 +22,8 @@ float aligned(float start, input a, input b, int length) {
   return lane_sum<sum_order{Lanes, 1}>(products(a, b), length, unaligned_head(b), start);
 }
 
-// Eight partial sums, which level ssse3 adds in pairs and the levels below it in turn; then the
-// remaining terms from the last to the first.
 float unrolled(float start, input a, input b, int length) {
-  constexpr int count = 8;
-  lanes<float, count> partial = {{start}};
-  const ptrdiff_t next = partial.add<count>(products(a, b), 0, length);
-  const auto lane = [&](ptrdiff_t i) { return partial.lane[i]; };
-  const bool in_pairs = column == ruk_cpu_ssse3;
-  float sum = in_pairs ? partial.paired<1>().total() : running_sum(lane(0), lane, 1, count);
-  for (ptrdiff_t i = length - 1; i >= next; i--) sum += a[i] * b[i];
-  return sum;
+  return unrolled_sum(products(a, b), length, column == ruk_cpu_ssse3, start);
 }
 
 // How the three sums of a reflection are taken.

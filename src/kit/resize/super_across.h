@@ -25,15 +25,7 @@ using table_form = float(terms<float> t, const reduction& step, int phase);
 // Many taps are added in lanes, as the vectors of each level hold them.
 float any_taps(terms<float> t, const reduction& step, int) {
   if constexpr (column < ruk_cpu_sse41) {
-    lanes<float, 8> partial;
-    const ptrdiff_t next = partial.add<8>(t, 0, step.taps);
-    float sum = 0;
-    if (next > 0) {
-      const auto lane = [&](ptrdiff_t j) { return partial.lane[j]; };
-      sum = step.movbe ? partial.paired<1>().total() : running_sum(sum, lane, 0, 8);
-    }
-    for (ptrdiff_t k = step.taps - 1; k >= next; k--) sum += t(k);
-    return sum * step.norm;
+    return unrolled_sum(t, step.taps, step.movbe) * step.norm;
   } else {
     constexpr sum_order order = {.width = column == ruk_cpu_sse41 ? 4 : 8, .vectors = 2};
     constexpr int fewest_taps_with_head = column == ruk_cpu_avx2 ? 57 : 0;

@@ -6,9 +6,6 @@
 namespace LEVEL {
 namespace {
 
-// Whether multiply_add rounds only once. That level also orders many sums in its own way.
-constexpr bool fuses = column == ruk_cpu_avx2;
-
 // The same term of four sums.
 typedef float four_floats __attribute__((vector_size(16)));
 

@@ -5,8 +5,6 @@
 namespace {
 
 constexpr int border_kind_bits = 0x07;
-constexpr int border_side_bits = ruk_border_in_mem_top | ruk_border_in_mem_bottom |
-                                 ruk_border_in_mem_left | ruk_border_in_mem_right;
 
 ruk_status check(const ruk_resize_call& call, int sample_size) {
   const auto [width, height] = call.dstSize;
@@ -23,7 +21,7 @@ ruk_status check(const ruk_resize_call& call, int sample_size) {
   if (spec.antialiasing || spec.interpolation != call.interpolation) {
     return rukStsNotSupportedModeErr;
   }
-  if (call.borderType & ~(border_kind_bits | border_side_bits)) return rukStsBorderErr;
+  if (call.borderType & ~(border_kind_bits | ruk_border_in_mem_all_sides)) return rukStsBorderErr;
   const int kind = call.borderType & border_kind_bits;
   return kind == ruk_border_repl || kind == ruk_border_in_mem ? rukStsNoErr
                                                               : rukStsNotSupportedModeErr;

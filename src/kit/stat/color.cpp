@@ -25,9 +25,8 @@ int16_t weighted(const float (&weights)[4], float a, float b, float c) {
   const float first = weights[0] * a + weights[3];
   const float second = weights[1] * b;
   const float third = weights[2] * c;
-  float sum = column == ruk_cpu_sse2 ? (first + second) + third : first + (second + third);
-  sum = sum < highest<int16_t> ? sum : highest<int16_t>;
-  return max<int>(__builtin_irintf(sum), lowest<int16_t>);  // below an int it is INT_MIN
+  const float sum = column == ruk_cpu_sse2 ? (first + second) + third : first + (second + third);
+  return pixel_in_current_mode<int16_t>(sum);
 }
 
 // Not inlined, so that it stays within the caller's control_scope.

@@ -113,8 +113,9 @@ ruk_status ruk_lut_16u_c1(const uint16_t* src, int srcStep, uint16_t* dst, int d
   const rows to(dst, dstStep);
   const curve points = {values, levels, nLevels};
   if (ruk_status status = check(from, to, roi, points)) return status;
-  if (int64_t(roi.width) * roi.height > most_pixels_searched)
+  if (int64_t(roi.width) * roi.height > most_pixels_searched) {
     return look_up_16u(from, to, roi, points);
+  }
   const auto searched = [=](uint16_t x) { return search(points, x); };
   map(roi.width, roi.height, searched, to, from);
   return rukStsNoErr;

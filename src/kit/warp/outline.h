@@ -93,7 +93,7 @@ void scan(const outline& covered, span ys, span* spans) {
 }
 
 uint8_t mix(uint8_t outer, double outer_weight, uint8_t inner, double inner_weight) {
-  if (column != ruk_cpu_avx2) return uint8_t(outer * outer_weight + inner * inner_weight + 0.5);
+  if (!fuses) return uint8_t(outer * outer_weight + inner * inner_weight + 0.5);
   const double outer_part = multiply_add<double>(outer, outer_weight, 0.5);
   return uint8_t(multiply_add<double>(inner, inner_weight, outer_part));
 }

@@ -58,7 +58,7 @@ polygon map_corners(const transform& t, const box& area, division divide = divis
   for (int i = 0; i < 4; i++) {
     const vertex corner = quad.vertices[i];
     const auto at_corner = [&](const double row[3]) {
-      if (column == ruk_cpu_avx2) return row_at(row, corner);
+      if (fuses) return row_at(row, corner);
       return row[0] * corner.x + row[1] * corner.y + row[2];
     };
     const double w = at_corner(t.c[2]);
