@@ -1,3 +1,4 @@
+// The box filter, over masks of growing size.
 #include "bench.h"
 
 namespace {

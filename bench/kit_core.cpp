@@ -1,3 +1,4 @@
+// Copies, conversions and borders.
 #include "bench.h"
 
 namespace {

@@ -1,3 +1,4 @@
+// The minimum filter, with a small and a large mask.
 #include "bench.h"
 
 namespace {

@@ -1,3 +1,4 @@
+// The twelve types of alpha composition.
 #include <algorithm>
 
 #include "kit_test.h"

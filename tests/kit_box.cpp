@@ -1,3 +1,4 @@
+// The box filter: its borders, roundings and work buffer.
 #include <algorithm>
 #include <cfenv>
 #include <cmath>

@@ -1,3 +1,4 @@
+// Colour layouts, the colour matrix and YUV to RGB.
 #include <xmmintrin.h>
 
 #include <algorithm>

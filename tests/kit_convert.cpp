@@ -1,3 +1,4 @@
+// Conversions between element types, and ramps.
 #include <immintrin.h>
 
 #include <cmath>

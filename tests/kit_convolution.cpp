@@ -1,3 +1,4 @@
+// Row, column and 2-D convolutions.
 #include <algorithm>
 #include <cfenv>
 #include <cmath>

@@ -1,3 +1,4 @@
+// Levels, cache sizes and streaming, on processors made up for the purpose.
 #include <map>
 #include <utility>
 

@@ -1,3 +1,4 @@
+// Histograms: their levels, counts and checks.
 #include <algorithm>
 #include <cmath>
 

@@ -1,3 +1,4 @@
+// Bitwise operations.
 #include "kit_test.h"
 
 namespace {

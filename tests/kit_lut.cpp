@@ -1,3 +1,4 @@
+// Look-up tables.
 #include <algorithm>
 
 #include "kit_test.h"

@@ -1,3 +1,4 @@
+// The kit's allocators.
 #include "kit_test.h"
 
 namespace {

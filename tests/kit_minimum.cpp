@@ -1,3 +1,4 @@
+// The minimum filter.
 #include <algorithm>
 
 #include "kit_test.h"

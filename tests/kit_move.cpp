@@ -1,3 +1,4 @@
+// Copies, fills and borders.
 #include <algorithm>
 #include <cmath>
 

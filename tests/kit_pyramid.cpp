@@ -1,3 +1,4 @@
+// The sizes of a pyramid's levels, and its record.
 #include <cmath>
 
 #include "kit_test.h"

@@ -1,3 +1,4 @@
+// Sums and norms of float vectors.
 #include <array>
 #include <bit>
 #include <cmath>

@@ -1,3 +1,4 @@
+// Thresholds.
 #include <algorithm>
 #include <bit>
 #include <cmath>

@@ -1,3 +1,4 @@
+// The warps: which pixels they write, with what, and what they refuse.
 #include <algorithm>
 #include <array>
 #include <cmath>

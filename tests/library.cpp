@@ -1,3 +1,4 @@
+// The configuration file, and the library's start and end.
 #include "api/library.h"
 
 #include "api/config.h"

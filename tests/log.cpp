@@ -1,3 +1,4 @@
+// The log: its destinations, the form of its lines, and timing lines.
 #include "base/log.h"
 
 #include <cstring>

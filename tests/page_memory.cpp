@@ -1,3 +1,4 @@
+// Page-aligned planes and buffers, from the heap and from a host.
 #include "base/page_memory.h"
 
 #include <gtest/gtest.h>

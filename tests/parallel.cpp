@@ -1,3 +1,4 @@
+// Shared loops, with no worker, one and many.
 #include "platform/parallel.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Finding records in tuning data, sound and damaged.
 #include "api/tuning.h"
 
 #include <cstring>

@@ -1,3 +1,4 @@
+// Reads the configuration file: lines of key=value, and a table of the keys.
 #include "api/config.h"
 
 #include <cstdio>

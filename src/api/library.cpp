@@ -1,3 +1,4 @@
+// The order of the library's start and of its end.
 #include "api/library.h"
 
 #include <new>

@@ -1,3 +1,4 @@
+// The TQD format of tuning data: a header, and records that each begin with their size.
 #include "api/tuning.h"
 
 #include <cstring>

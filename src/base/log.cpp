@@ -1,3 +1,4 @@
+// One logger for all three destinations: a file, the console and the host's callbacks.
 #include "base/log.h"
 
 #include <algorithm>

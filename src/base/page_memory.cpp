@@ -1,3 +1,4 @@
+// Page-aligned blocks, cut from larger ones of the kit's allocator.
 #include "base/page_memory.h"
 
 #include <cstdint>

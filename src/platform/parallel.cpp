@@ -1,3 +1,4 @@
+// A pool of workers that join the loops which callers are running.
 #include "platform/parallel.h"
 
 #include <pthread.h>

@@ -1,3 +1,4 @@
+// The platform on a POSIX system with an x86-64 processor.
 #include <cpuid.h>
 #include <immintrin.h>
 #include <unistd.h>

@@ -1,3 +1,4 @@
+// Aligned blocks, cut from larger ones of the heap, and the kit's vectors and images in them.
 #include "kit/core/alloc.h"
 
 #include <cstdlib>

@@ -1,3 +1,4 @@
+// Conversions: between integers, from floats to integers with their rounding modes, and ramps.
 #include "kit/core/convert.h"
 
 #include "kit/core/control.h"

@@ -1,3 +1,4 @@
+// Reads the processor's identification, and decides from it the level and when stores stream.
 #include "kit/core/cpu.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// One copy, one fill, one packing and one border, for all element types.
 #include "kit/core/move.h"
 
 #include "kit/core/level.h"

@@ -1,3 +1,4 @@
+// The text of each status.
 #include "kit/core/status.h"
 
 namespace {

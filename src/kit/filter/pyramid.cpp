@@ -1,3 +1,4 @@
+// How the sides of a pyramid shrink from level to level, and the record that holds them.
 #include "kit/filter/pyramid.h"
 
 #include <algorithm>

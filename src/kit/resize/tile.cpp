@@ -1,3 +1,4 @@
+// The checks of a resize call in their order, and the geometry of its tile.
 #include "kit/resize/tile.h"
 
 #include <algorithm>

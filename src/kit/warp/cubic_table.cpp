@@ -1,3 +1,4 @@
+// The weights of cubic interpolation, worked out by the compiler.
 #include "kit/warp/cubic_table.h"
 
 namespace warp {

@@ -1,3 +1,4 @@
+// A polygon is clipped side by side: at the top, the bottom, the left and the right.
 #include "kit/warp/polygon.h"
 
 #include <algorithm>
