@@ -1,5 +1,6 @@
 // Linear interpolation eight pixels at a time, for level avx2: the hottest loop of a composition.
-// It gives the very bytes of the plain maps and samplers, which take what is left of each span.
+// It gives the very bytes of the plain maps and samplers, which take the end of each span and
+// the groups that the clip rule cuts.
 #pragma once
 
 #include "kit/core/level.h"
@@ -174,28 +175,31 @@ void store_saturated(uint8_t* to, eight_ints values) {
   _mm_storeu_si64(to, _mm_packus_epi16(words, words));
 }
 
+bool all_inside(const box& window, __m256 x, __m256 y) {
+  const eight_ints inside = (x >= float(window.left)) & (x <= float(window.right)) &
+                            (y >= float(window.top)) & (y <= float(window.bottom));
+  return _mm256_movemask_ps(__m256(inside)) == (1 << group) - 1;
+}
+
 template <class Sampler>
 requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, linear_fixed>
 [[gnu::flatten]] void sample(Sampler, const source& from, const batch<float>& positions,
                              uint8_t* to) {
   const source src = from;  // a copy that no store can change
-  const box& window = src.clip.window;
   const int grouped = positions.count / group * group;
   for (int i = 0; i < grouped; i += group) {
     const __m256 x = _mm256_load_ps(positions.x + i);
     const __m256 y = _mm256_load_ps(positions.y + i);
+    if (src.clip.tests && !all_inside(src.clip.window, x, y)) [[unlikely]] {
+      sample_each<Sampler>(src, positions, to, i, i + group);
+      continue;
+    }
     const eight_taps across = place(x, src.last.x);
     const eight_taps down = place(y, src.last.y);
     const tap_pairs pairs = fetch(src, across.first, down.first);
-    eight_ints values = blend(Sampler(), pairs, across.fraction, down.fraction);
-    if (src.clip.tests) {
-      const eight_ints admitted = (x >= float(window.left)) & (x <= float(window.right)) &
-                                  (y >= float(window.top)) & (y <= float(window.bottom));
-      values = admitted ? values : as_ints(_mm256_cvtepu8_epi32(_mm_loadu_si64(to + i)));
-    }
-    store_saturated(to + i, values);
+    store_saturated(to + i, blend(Sampler(), pairs, across.fraction, down.fraction));
   }
-  sample_each<Sampler>(src, positions, to, grouped);
+  sample_each<Sampler>(src, positions, to, grouped, positions.count);
 }
 
 }  // namespace

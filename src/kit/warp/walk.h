@@ -34,11 +34,11 @@ struct destination {
   const span* spans;  // one for each of the rows `ys`
 };
 
-// Makes the pixels of a batch from pixel `i` on.
+// Makes the pixels of a batch from `begin` up to `end`.
 template <class Sampler>
 void sample_each(const source src, const batch<typename Sampler::position>& positions, uint8_t* to,
-                 int i = 0) {
-  for (const int count = positions.count; i < count; i++) {
+                 int begin, int end) {
+  for (int i = begin; i < end; i++) {
     if (!src.clip.admits(positions.x[i], positions.y[i])) continue;
     const auto across = Sampler::place(positions.x[i], src.last.x);
     const auto down = Sampler::place(positions.y[i], src.last.y);
@@ -56,7 +56,7 @@ void locate(Map& mapping, batch<Position>& positions) {
 template <class Sampler>
 void sample(Sampler, const source& src, const batch<typename Sampler::position>& positions,
             uint8_t* to) {
-  sample_each<Sampler>(src, positions, to);
+  sample_each<Sampler>(src, positions, to, 0, positions.count);
 }
 
 template <class Map, class Sampler>
