@@ -308,12 +308,13 @@ TEST(kit_resize, copies_at_equal_sizes_and_keeps_constants) {
 // In long cycles, coverage that is carried in single precision drifts by whole pixels, or past the
 // end of the source.
 TEST(kit_resize, averages_the_right_pixels_in_long_cycles) {
-  std::vector<std::pair<int, int>> cycles = {
-      {3228, 3227}, {3412, 3391}, {16383, 16381}, {3965, 1916}, {8162, 8055}};
+  std::vector<std::pair<int, int>> cycles = {{3228, 3227}, {3412, 3391}, {16383, 16381},
+                                             {3965, 1916}, {8162, 8055}, {8173, 8172}};
   for (int length = 8192; length > 3000; length -= 97) cycles.push_back({length, length - 1});
   for (const auto& [from, to] : cycles) {
-    const std::vector<uint16_t> white(from, 65535);
-    ASSERT_EQ(resized(super, white, {1, from}, {1, to}), std::vector<uint16_t>(to, 65535)) << from;
+    constexpr uint16_t bright = 65000;  // saturation would hide a gain
+    const std::vector<uint16_t> flat(from, bright);
+    ASSERT_EQ(resized(super, flat, {1, from}, {1, to}), std::vector(to, bright)) << from;
 
     std::vector<uint8_t> stripes(from);
     for (int x = 0; x < from; x += 2) stripes[x] = 255;

@@ -33,7 +33,7 @@ enum ruk_round_mode : int32_t {
   ruk_round_nearest_away = 2,
 };
 
-// Every other value counts as ruk_hint_fast.
+// No value is refused. Without a hint the scalings to 8u are fast, and the sum is accurate.
 enum ruk_hint : int32_t {
   ruk_hint_none = 0,
   ruk_hint_fast = 1,

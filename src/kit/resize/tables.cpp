@@ -89,11 +89,13 @@ double coverage(const ruk_resize_axis& axis, int taps, int64_t entry) {
   return double(std::max<int64_t>(end - begin, 0)) / axis.dstReduced;
 }
 
+// A relative loss or gain of coverage that no pixel shows, even along both axes.
+constexpr float unseen = 0.2f / 65535;
+
 // Each position takes its share of the source in single precision and hands what it leaves of its
 // last pixel to the next one. The error of that grows along the cycle.
 void carry_coverage(ruk_resize_axis& axis, int taps) {
   constexpr double negligible = 1e-7;
-  constexpr float unseen = 0.2f / 65535;  // a loss that no pixel shows, even along both axes
   const float share = float(axis.srcReduced) / float(axis.dstReduced);
   float carried = 1;
   for (int64_t position = 0; position < axis.dstReduced; position++) {
@@ -112,6 +114,21 @@ void carry_coverage(ruk_resize_axis& axis, int taps) {
     }
     carried = 1 - rest;
   }
+}
+
+// In a long cycle carried weights may be off by a whole pixel, or add up to more than the share of
+// their position, which would brighten it.
+bool has_drifted(const ruk_resize_axis& axis, int taps) {
+  constexpr double tolerance = 1e-3;
+  for (int64_t position = 0; position < axis.dstReduced; position++) {
+    double total = 0;
+    for (int64_t entry = position * taps; entry < (position + 1) * taps; entry++) {
+      if (std::fabs(axis.weights[entry] - coverage(axis, taps, entry)) > tolerance) return true;
+      total += axis.weights[entry];
+    }
+    if (total > ruk_resize_scale(axis) * (1.0 + unseen)) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -169,21 +186,15 @@ void ruk_resize_lanczos_table(ruk_resize_axis& axis, int lobes) {
 }
 
 // The carried weights stay as long as they are close to the exact ones: their last bits decide the
-// ties at ratios such as 4:3. In a long cycle they may be off by a whole pixel.
+// ties at ratios such as 4:3.
 void ruk_resize_super_table(ruk_resize_axis& axis) {
-  constexpr double tolerance = 1e-3;
   const int taps = ruk_resize_super_taps(axis);
-  const int64_t entries = int64_t(axis.dstReduced) * taps;
   carry_coverage(axis, taps);
-  bool drifted = false;
-  for (int64_t entry = 0; entry < entries; entry++) {
+  const bool drifted = has_drifted(axis, taps);
+  for (int64_t entry = 0; entry < int64_t(axis.dstReduced) * taps; entry++) {
     const int64_t position = entry / taps;
     const int64_t pixel = ruk_resize_first_covered(axis, position) + entry % taps;
     axis.index[entry] = int32_t(std::min(pixel, ruk_resize_last_covered(axis, position)));
-    drifted |= std::fabs(axis.weights[entry] - coverage(axis, taps, entry)) > tolerance;
-  }
-  if (!drifted) return;
-  for (int64_t entry = 0; entry < entries; entry++) {
-    axis.weights[entry] = float(coverage(axis, taps, entry));
+    if (drifted) axis.weights[entry] = float(coverage(axis, taps, entry));
   }
 }
