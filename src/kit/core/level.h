@@ -260,10 +260,12 @@ Real within_range(Real value) {
   return value > Real(lowest<T>) ? value : Real(lowest<T>);
 }
 
-// Saturates, and rounds as the thread's control word says.
+// Saturates likewise, and rounds as the thread's control word says. The lower limit costs less
+// after the conversion, which gives the lowest int for all that lies below it.
 template <class T>
 T pixel_in_current_mode(float value) {
-  return T(__builtin_irintf(within_range<T>(value)));
+  value = value < highest<T> ? value : highest<T>;
+  return T(max<int>(__builtin_irintf(value), lowest<T>));
 }
 
 // value / 2^shift to the nearest integer, ties to the even one, for any value and a shift of 1 to
