@@ -9,7 +9,7 @@
 #include "kit/kit.h"
 
 constexpr ruk_size tile = {448, 448};
-constexpr ruk_size plane = {4160, 3120};
+constexpr ruk_size large = {4160, 3120};
 constexpr ruk_size full_hd = {1920, 1080};
 
 constexpr size_t pixels(ruk_size size) { return size_t(size.width) * size.height; }

@@ -3,7 +3,7 @@
 
 namespace {
 
-constexpr ruk_size half_plane = {plane.width / 2, plane.height / 2};
+constexpr ruk_size half_plane = {large.width / 2, large.height / 2};
 constexpr ruk_size quarter_tile = {tile.width / 4, tile.height / 4};
 
 // Times resize(src, srcStep, dst, dstStep, {0, 0}, to, border..., spec, buffer) with the spec that
@@ -30,13 +30,13 @@ void resizes(benchmark::State& state, ruk_interpolation interpolation, ruk_size 
 }
 
 void resize_nearest_8u_to_half(benchmark::State& state) {
-  resizes<uint8_t>(state, ruk_interp_nearest, plane, half_plane, ruk_resize_nearest_init_8u,
+  resizes<uint8_t>(state, ruk_interp_nearest, large, half_plane, ruk_resize_nearest_init_8u,
                    ruk_resize_nearest_8u_c1);
 }
 BENCHMARK(resize_nearest_8u_to_half);
 
 void resize_linear_8u(benchmark::State& state) {
-  resizes<uint8_t>(state, ruk_interp_linear, plane, full_hd, ruk_resize_linear_init_8u,
+  resizes<uint8_t>(state, ruk_interp_linear, large, full_hd, ruk_resize_linear_init_8u,
                    ruk_resize_linear_8u_c1, ruk_border_repl, nullptr);
 }
 BENCHMARK(resize_linear_8u);
@@ -51,7 +51,7 @@ void resize_cubic_8u(benchmark::State& state) {
   const auto catmull_rom = [](ruk_size from, ruk_size to, uint8_t* spec, uint8_t* buffer) {
     ruk_resize_cubic_init_8u(from, to, 0, 0.5f, spec, buffer);
   };
-  resizes<uint8_t>(state, ruk_interp_cubic_bc, plane, full_hd, catmull_rom, ruk_resize_cubic_8u_c1,
+  resizes<uint8_t>(state, ruk_interp_cubic_bc, large, full_hd, catmull_rom, ruk_resize_cubic_8u_c1,
                    ruk_border_repl, nullptr);
 }
 BENCHMARK(resize_cubic_8u);
@@ -60,19 +60,19 @@ void resize_lanczos_8u(benchmark::State& state) {
   const auto three_lobes = [](ruk_size from, ruk_size to, uint8_t* spec, uint8_t* buffer) {
     ruk_resize_lanczos_init_8u(from, to, 3, spec, buffer);
   };
-  resizes<uint8_t>(state, ruk_interp_lanczos, plane, full_hd, three_lobes, ruk_resize_lanczos_8u_c1,
+  resizes<uint8_t>(state, ruk_interp_lanczos, large, full_hd, three_lobes, ruk_resize_lanczos_8u_c1,
                    ruk_border_repl, nullptr);
 }
 BENCHMARK(resize_lanczos_8u);
 
 void resize_super_8u(benchmark::State& state) {
-  resizes<uint8_t>(state, ruk_interp_super, plane, full_hd, ruk_resize_super_init_8u,
+  resizes<uint8_t>(state, ruk_interp_super, large, full_hd, ruk_resize_super_init_8u,
                    ruk_resize_super_8u_c1);
 }
 BENCHMARK(resize_super_8u);
 
 void resize_super_8u_to_half(benchmark::State& state) {
-  resizes<uint8_t>(state, ruk_interp_super, plane, half_plane, ruk_resize_super_init_8u,
+  resizes<uint8_t>(state, ruk_interp_super, large, half_plane, ruk_resize_super_init_8u,
                    ruk_resize_super_8u_c1);
 }
 BENCHMARK(resize_super_8u_to_half);

@@ -49,11 +49,11 @@ BENCHMARK_CAPTURE(logical_16u, xor, ruk_xor_c_16u_c1, 8191);
 BENCHMARK_CAPTURE(logical_16u, shift, ruk_lshift_c_16u_c1, 2);
 
 void alpha_plus(benchmark::State& state) {
-  const std::vector<uint8_t> src = picture<uint8_t>(plane);
+  const std::vector<uint8_t> src = picture<uint8_t>(large);
   std::vector<uint8_t> dst = src;
-  measure(state, plane, [&] {
-    ruk_alpha_comp_c_8u_c1(src.data(), plane.width, 155, dst.data(), plane.width, 100, dst.data(),
-                           plane.width, plane, ruk_alpha_plus);
+  measure(state, large, [&] {
+    ruk_alpha_comp_c_8u_c1(src.data(), large.width, 155, dst.data(), large.width, 100, dst.data(),
+                           large.width, large, ruk_alpha_plus);
   });
 }
 BENCHMARK(alpha_plus);

@@ -12,11 +12,11 @@ struct motion {
 
   void carry(const double from[2], double to[2]) const {
     const double angle = degrees * M_PI / 180;
-    const double x = from[0] - plane.width / 2;
-    const double y = from[1] - plane.height / 2;
+    const double x = from[0] - large.width / 2;
+    const double y = from[1] - large.height / 2;
     const double w = 1 + tilt * (x + y);
-    to[0] = (x * std::cos(angle) - y * std::sin(angle)) / w + plane.width / 2 + 3.3;
-    to[1] = (x * std::sin(angle) + y * std::cos(angle)) / w + plane.height / 2 - 2.6;
+    to[0] = (x * std::cos(angle) - y * std::sin(angle)) / w + large.width / 2 + 3.3;
+    to[1] = (x * std::sin(angle) + y * std::cos(angle)) / w + large.height / 2 - 2.6;
   }
 };
 
@@ -26,9 +26,9 @@ template <class Warp>
 void warp_linear(benchmark::State& state, Warp warp, motion moved, bool clipped) {
   constexpr int side = 512;
   const int margin = clipped ? 0 : moved.degrees < 2 ? 64 : 1024;
-  const ruk_size size = {plane.width + 2 * margin, plane.height + 2 * margin};
+  const ruk_size size = {large.width + 2 * margin, large.height + 2 * margin};
   const std::vector<uint8_t> src = picture<uint8_t>(size);
-  std::vector<uint8_t> dst(pixels(plane));
+  std::vector<uint8_t> dst(pixels(large));
 
   const auto warp_tile = [&](ruk_rect roi) {
     const double left = roi.x, right = left + roi.width;
@@ -40,13 +40,13 @@ void warp_linear(benchmark::State& state, Warp warp, motion moved, bool clipped)
       for (double& coordinate : from[i]) coordinate += margin;
     }
     const ruk_rect readable = {0, 0, clipped ? int(from[1][0]) : size.width, size.height};
-    warp(src.data(), size, size.width, readable, from, dst.data(), plane.width, roi, to,
+    warp(src.data(), size, size.width, readable, from, dst.data(), large.width, roi, to,
          ruk_interp_linear);
   };
-  measure(state, plane, [&] {
-    for (int y = 0; y < plane.height; y += side) {
-      for (int x = 0; x < plane.width; x += side) {
-        warp_tile({x, y, std::min(side, plane.width - x), std::min(side, plane.height - y)});
+  measure(state, large, [&] {
+    for (int y = 0; y < large.height; y += side) {
+      for (int x = 0; x < large.width; x += side) {
+        warp_tile({x, y, std::min(side, large.width - x), std::min(side, large.height - y)});
       }
     }
   });

@@ -13,9 +13,9 @@ void copy_tile_16u(benchmark::State& state) {
 BENCHMARK(copy_tile_16u);
 
 void copy_plane_8u(benchmark::State& state) {
-  const std::vector<uint8_t> src = picture<uint8_t>(plane);
+  const std::vector<uint8_t> src = picture<uint8_t>(large);
   std::vector<uint8_t> dst(src.size());
-  measure(state, plane, [&] { std::memcpy(dst.data(), src.data(), src.size()); });
+  measure(state, large, [&] { std::memcpy(dst.data(), src.data(), src.size()); });
 }
 BENCHMARK(copy_plane_8u);
 

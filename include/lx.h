@@ -1,38 +1,301 @@
-// What a camera host and the library share: the host's services and the data that it hands over.
-#pragma once
+// LX: bursts of camera frames become one better frame. This file is all that a host needs.
+//
+// The life of a host:
+//
+//   qz_lx_init                once: makes the context
+//     qz_lx_hdr_init          for each output size: makes an instance
+//       qz_lx_hdr_compose     for each burst
+//     qz_lx_hdr_uninit
+//   qz_lx_uninit              after the last instance has ended
+//
+// Ownership. What the host passes stays the host's: frames and their pixels, tuning data, tables,
+// records of callbacks. The library keeps a pointer only to the three records given to qz_lx_init,
+// which must last until qz_lx_uninit. What the library makes goes back through the matching call.
+//
+// Threads. qz_lx_init and qz_lx_uninit must not overlap any other call. All other calls may run
+// side by side, as long as no two of them use the same instance or write the same frame. A call
+// shares its work with threads of the library, one for each further processor; they start with the
+// first such call, take no signals and end when the library is unloaded.
+#ifndef LX_H
+#define LX_H
 
 #include <stddef.h>
 #include <stdint.h>
+
+#define LX_EXPORT __attribute__((visibility("default")))
 
 #ifdef __cplusplus
 extern "C" {
 #endif
 
+// Statuses ----------------------------------------------------------------------------------------
+
+// Every failure also writes a line to the log that says what went wrong.
+typedef enum qz_lx_err {
+  QZ_LX_ERR_NONE = 0,
+  QZ_LX_ERR_PROCESSING = 2,  // a stage failed
+  QZ_LX_ERR_NO_MEMORY = 4,
+  QZ_LX_ERR_SIZE_MISMATCH = 8,
+  QZ_LX_ERR_INTERNAL = 16,  // the composition failed
+  QZ_LX_ERR_BAD_ARGUMENT = 32
+} qz_lx_err;
+
+// Frames ------------------------------------------------------------------------------------------
+
+// With h the height and s the stride, divisions rounded down. Colours are full-range BT.601, as in
+// a JPEG file.
+typedef enum qz_frame_format {
+  qz_frame_format_nv12 = 0,       // h rows of Y, then h/2 rows of U V U V ...; 3hs/2 bytes
+  qz_frame_format_yuv420 = 1,     // Y, then U at hs and V at 5hs/4 with stride s/2; 3hs/2 bytes
+  qz_frame_format_yuv444 = 2,     // Y, U and V of h rows each; 3hs bytes
+  qz_frame_format_raw = 3,        // Y alone; hs bytes
+  qz_frame_format_rgba32 = 4,     // four bytes a pixel; hs bytes
+  qz_frame_format_yuy2 = 5,       // Y U Y V for every two pixels; hs bytes
+  qz_frame_format_nv12_16 = 6,    // as nv12, with samples of 16 bits
+  qz_frame_format_yuv420_16 = 7,  // as yuv420, likewise
+  qz_frame_format_planar16 = 8,   // any three planes of 16 bits, laid out as yuv444
+  qz_frame_format_raw16 = 9,      // as raw, with samples of 16 bits
+  qz_frame_format_yuv444_16 = 10  // as yuv444, likewise
+} qz_frame_format;
+
+// An image in one buffer. Neither its address nor its stride needs any alignment.
+typedef struct qz_frame {
+  void* data;
+  int32_t size;  // of the buffer, in bytes
+  int32_t width;
+  int32_t height;
+  int32_t format;  // a qz_frame_format
+  int32_t stride;  // bytes from one row of the first plane to the next
+  int32_t reserved;
+} qz_frame;
+
+typedef enum qz_lx_planar_type {
+  qz_lx_planar_gray = 0,
+  qz_lx_planar_tagged16 = 1,  // one plane of 16 bits, written to files inside a container
+  qz_lx_planar_raw16 = 2,     // one plane of 16 bits
+  qz_lx_planar_yuv444 = 3,
+  qz_lx_planar_yuv420 = 4,      // U and V have half the width and height, and the full stride
+  qz_lx_planar_nv12 = 5,        // Y, and a plane of U V U V ...
+  qz_lx_planar_two_planes = 6,  // laid out as nv12; nothing converts it
+  qz_lx_planar_rgb = 7,         // three planes
+  qz_lx_planar_rgb_packed = 8,  // one plane of R G B
+  qz_lx_planar_bgra_packed = 9  // one plane of B G R A
+} qz_lx_planar_type;
+
+// An image whose planes lie apart and share one stride. Planes that its type lacks are null.
+typedef struct qz_lx_planar_image {
+  int32_t width;
+  int32_t height;
+  int32_t stride;  // in bytes
+  int32_t type;    // a qz_lx_planar_type
+  int32_t size;    // of all planes, in bytes
+  void* plane0;
+  void* plane1;
+  void* plane2;
+} qz_lx_planar_image;
+
+typedef enum qz_lx_scale_interp {
+  qz_lx_scale_interp_nearest = 0,
+  qz_lx_scale_interp_lookup = 1,  // only with `gdc_model` 2
+  qz_lx_scale_interp_bilinear = 2,
+  qz_lx_scale_interp_bicubic = 3,
+  qz_lx_scale_interp_super = 4,  // area averaging; only to a smaller size
+  qz_lx_scale_interp_lanczos = 5
+} qz_lx_scale_interp;
+
+// The host's services -----------------------------------------------------------------------------
+
 // The host's log. Each callback takes a line without its line feed, and a null pointer. One that
-// is null has its lines dropped or sent to another.
+// is null has its lines dropped or sent to another. Calls come from any thread, one at a time.
 typedef struct qz_lx_log_env {
   void (*debug)(const char* line, void* reserved);
   void (*error)(const char* line, void* reserved);
   void (*info)(const char* line, void* reserved);
 } qz_lx_log_env;
 
-// The host's access to its image processing unit.
+// The host's access to its image processing unit. Addresses are those that the unit sees.
 typedef struct qz_lx_acc_api {
-  void* isp_handle;
+  void* isp;  // the host's own; handed back to every call
+  void* (*open_firmware)(const char* name, uint32_t* size);
+  int (*load_firmware)(void* isp, void* image, uint32_t size, uint32_t* handle);
+  int (*unload_firmware)(void* isp, uint32_t handle);
+  int (*map)(void* isp, void* memory, size_t size, uint32_t* address);
+  int (*unmap)(void* isp, uint32_t address, size_t size);
+  void* reserved1;
+  int (*set_mapped_arg)(void* isp, uint32_t handle, uint32_t number, uint32_t address, size_t size);
+  int (*start_firmware)(void* isp, uint32_t handle);
+  int (*wait_for_firmware)(void* isp, uint32_t handle);
+  void* reserved2;
+  uint32_t isp_model;
+  uint32_t isp_stepping;
+  uint32_t fw_version_major;
+  uint32_t fw_version_minor;
+  int (*set_firmware_enabled)(void* isp, uint32_t handle, int enabled);
+  int (*wait_extension)(void* isp, uint32_t handle);
+  int (*load_extension)(void* isp, void* image, uint32_t size, uint32_t* handle, int kind);
 } qz_lx_acc_api;
 
 // Memory that the image processing unit can reach. `free` is given the size that `alloc` was.
+// Used only when both are set and there is an acceleration API.
 typedef struct qz_lx_mem_callbacks {
-  void* (*alloc)(void* isp_handle, size_t size);
-  void (*free)(void* isp_handle, void* block, size_t size, qz_lx_acc_api* acc);
+  void* (*alloc)(void* isp, size_t size);
+  void (*free)(void* isp, void* block, size_t size, qz_lx_acc_api* acc);
 } qz_lx_mem_callbacks;
 
-// Tuning parameters, as a file of the camera module holds them.
+// Start and end -----------------------------------------------------------------------------------
+
+typedef struct qz_lx_context qz_lx_context;
+
+// Reads the configuration file /etc/lx.cfg, if there is one, starts the log and stores a context
+// through `out`: null if there is no memory. `acc`, `env` and `mem` may each be null; without `env`
+// the library says once on the standard error stream that it has no log.
+LX_EXPORT void qz_lx_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_env* env,
+                          const qz_lx_mem_callbacks* mem);
+
+// Frees the context and ends the log, of which a process has only one.
+LX_EXPORT void qz_lx_uninit(qz_lx_context* ctx);
+
+// What the compositions share ---------------------------------------------------------------------
+
+// Where an instance composes.
+typedef enum qz_lx_target {
+  QZ_LX_TARGET_HOST = 0,  // on the processor
+  QZ_LX_TARGET_QVE = 1,   // as firmware on the image processing unit; not offered yet
+  QZ_LX_TARGET_REF = 4    // on the processor, in the firmware's arithmetic; not offered yet
+} qz_lx_target;
+
+// Tuning parameters in the TQD format, as a file of the camera module holds them.
 typedef struct qz_lx_binary_data {
   const void* data;
   uint32_t size;
 } qz_lx_binary_data;
 
+// What the camera knows of a dark burst. HDR has a record of its own, which puts other things in
+// the same bytes: never pass this one in its place.
+typedef struct qz_lx_runtime_params {
+  int32_t reserved1;
+  // Their product is the sensor's total gain, analogue times digital: 1 at its base sensitivity.
+  float gain_a;
+  float gain_b;
+  int32_t reserved2;
+  int32_t reserved3;
+  uint8_t reserved4;
+  int32_t reserved5;
+  int32_t* frames_to_ignore;  // null, or a flag for each frame
+  uint32_t reserved6;
+} qz_lx_runtime_params;
+
+// HDR ---------------------------------------------------------------------------------------------
+
+typedef struct qz_lx_hdr_instance qz_lx_hdr_instance;
+
+// The tone curve that the frames were made with. HDR needs no gains or exposure times: it measures
+// the frames. All zeros stand for the curve of BT.709, which the log notes with an error line.
+typedef struct qz_lx_hdr_runtime_params {
+  const uint16_t* gamma_table;  // the codes, 0 to 255, of the linear values 0 to 1023
+  uint32_t reserved[4];
+  uint32_t gamma_count;  // entries of the table; one with fewer than 1024 is not read
+} qz_lx_hdr_runtime_params;
+
+// Stores an instance for outputs of `width` x `height` through `out`, or null on failure. Record
+// 708 of `tuning` tunes it; where that is missing or `tuning` is null, built-in values do, which
+// the log notes with an error line. A target that is not offered is QZ_LX_ERR_BAD_ARGUMENT.
+LX_EXPORT qz_lx_err qz_lx_hdr_init(qz_lx_hdr_instance** out, qz_lx_context* ctx, int width,
+                                   int height, const qz_lx_binary_data* tuning, int target);
+
+LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
+
+// Composes three exposures of one scene into `output`, and scales that into `output_pv`.
+//
+// `inputs`     `count` = 3 NV12 frames: the dark, the middle and the bright exposure, in this
+// order.
+//              The result shows the scene where and as the middle one has it. None may be smaller
+//              than the output in width, height, stride or size; of a larger one the centre is
+//              used. THEIR PIXELS ARE OVERWRITTEN: they are the library's work memory.
+// `input_pvs`  a small copy of each, its post-view, from which the exposures are measured: NV12 or
+//              YUY2, as wide and high as `output_pv`. They are only read.
+// `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. Sides
+//              should be even.
+//
+// An exposure that is shifted against the middle one by more than 3.9% of a side is left out.
+//
+// QZ_LX_ERR_NONE           both outputs are written. With a tuned level of 0 they are copies of the
+//                          middle frame and its post-view.
+// QZ_LX_ERR_INTERNAL       the fallback: both outputs are written and show the middle exposure. So
+//                          it ends when both others were left out, when no motion could be found
+//                          (always with fewer than 77 rows) or when memory ran out. The record
+//                          `output` may have taken the stride and size of the middle frame.
+// QZ_LX_ERR_BAD_ARGUMENT   one of the rules above is broken; nothing is written.
+// QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views; nothing is written.
+// QZ_LX_ERR_SIZE_MISMATCH  with a tuned level of 0, the middle frame has another size than
+// `output`.
+LX_EXPORT qz_lx_err qz_lx_hdr_compose(qz_lx_hdr_instance* instance, qz_frame* output,
+                                      qz_frame* output_pv, const qz_frame* inputs,
+                                      const qz_frame* input_pvs, int count,
+                                      const qz_lx_hdr_runtime_params* params);
+
+// Does nothing and succeeds: a composition cannot be interrupted.
+LX_EXPORT qz_lx_err qz_lx_hdr_abort(qz_lx_hdr_instance* instance);
+
+// The operations table ----------------------------------------------------------------------------
+
+typedef struct qz_lx_ull_handle qz_lx_ull_handle;
+
+// The calls above and some for images, for a host that looks up one symbol only.
+typedef struct qz_lx_ops_table {
+  void (*init)(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_env* env,
+               const qz_lx_mem_callbacks* mem);
+  void (*uninit)(qz_lx_context* ctx);
+
+  // Null: the library does not run firmware yet.
+  qz_lx_err (*load_extensions)(qz_lx_context* ctx);
+  qz_lx_err (*unload_extensions)(qz_lx_context* ctx);
+
+  qz_lx_err (*hdr_init)(qz_lx_hdr_instance** out, qz_lx_context* ctx, int width, int height,
+                        const qz_lx_binary_data* tuning, int target);
+  qz_lx_err (*hdr_uninit)(qz_lx_hdr_instance* instance);
+  qz_lx_err (*hdr_compose)(qz_lx_hdr_instance* instance, qz_frame* output, qz_frame* output_pv,
+                           const qz_frame* inputs, const qz_frame* input_pvs, int count,
+                           const qz_lx_hdr_runtime_params* params);
+
+  // Null: the library does not compose dark bursts yet.
+  qz_lx_err (*ull_init)(qz_lx_ull_handle** out, qz_lx_context* ctx, int width, int height,
+                        const qz_lx_binary_data* tuning, int target);
+  qz_lx_err (*ull_uninit)(qz_lx_ull_handle* handle);
+  qz_lx_err (*ull_compose)(qz_lx_ull_handle* handle, qz_frame* output, qz_frame* output_pv,
+                           const qz_frame* inputs, const qz_frame* input_pvs, int count,
+                           const qz_lx_runtime_params* params);
+
+  // An image whose planes start on a page, with a stride that is a multiple of 64 and any content.
+  // Null for an unknown type or format, an impossible size, or without memory.
+  qz_lx_planar_image* (*planar_image_alloc)(int32_t width, int32_t height, int32_t type);
+  qz_frame* (*frame_alloc)(int32_t width, int32_t height, int32_t format);
+  // Only for what the two above made, or null.
+  void (*planar_image_free)(qz_lx_planar_image* image);
+  void (*frame_free)(qz_frame* frame);
+
+  // Writes the pixels of `src` into `dst`, which is at least as large, in the type that `dst` has.
+  // 0, or -1 for a pair of types that is not among these:
+  //   to yuv444       from yuv420, rgb, rgb_packed, bgra_packed
+  //   to yuv420       from gray, yuv444, yuv420, nv12
+  //   to nv12         from gray, yuv420, nv12
+  //   to rgb          from yuv444, rgb_packed, bgra_packed
+  //   to rgb_packed   from yuv444, yuv420, rgb, bgra_packed
+  //   to bgra_packed  from yuv444, rgb, rgb_packed
+  int32_t (*planar_image_convert)(const qz_lx_planar_image* src, qz_lx_planar_image* dst);
+
+  // Scales `src` to the size of `dst`, which has the same type: 0, or 1 on failure. `interpolation`
+  // is a qz_lx_scale_interp. `gdc_model` 0 scales yuv444, yuv420 and rgb at the best quality; 1 and
+  // 2 scale as the two versions of the image processing unit's distortion correction do.
+  int32_t (*scale_frame)(const qz_lx_planar_image* src, qz_lx_planar_image* dst,
+                         int32_t interpolation, int32_t gdc_model);
+} qz_lx_ops_table;
+
+// Always the same table; may be called before qz_lx_init.
+LX_EXPORT const qz_lx_ops_table* GetLxLibrary(void);
+
 #ifdef __cplusplus
 }
+#endif
+
 #endif

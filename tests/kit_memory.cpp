@@ -4,7 +4,7 @@
 namespace {
 
 TEST(kit_memory, blocks_start_at_multiples_of_64) {
-  for (int size : {1, 63, 64, 65, 100000}) {
+  for (int size : {1, 63, 64, 65, 100000, 3000000}) {
     uint8_t* const block = ruk_malloc_8u(size);
     ASSERT_NE(block, nullptr);
     EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % 64, 0u);

@@ -21,7 +21,7 @@ class log : public testing::Test {
 };
 
 void write_one_of_each_level() {
-  for (int level = QZ_LX_LOG_FATAL; level <= QZ_LX_LOG_TRACE; level++) {
+  for (int level = QZ_LX_LOG_FATAL - 1; level <= QZ_LX_LOG_TRACE + 2; level++) {
     qz_lx_log_message(qz_lx_log_level(level), "M", "f", "7", "%d", level);
   }
 }
@@ -44,6 +44,7 @@ TEST_F(log, sends_each_level_to_its_callback) {
   EXPECT_EQ(taken({debug, nullptr, nullptr}, 3), (lines{"debug [F][M::] 0", "debug [E][M::] 1",
                                                         "debug [W][M::] 2", "debug [I][M::] 3"}));
   EXPECT_EQ(taken({nullptr, error, info}, 5).size(), 5u);
+  EXPECT_EQ(taken({debug, error, info}, 9).size(), 7u);  // there are no levels above 5
   EXPECT_EQ(taken({nullptr, nullptr, nullptr}, 5), lines{});
 }
 

@@ -38,9 +38,10 @@ TEST(page_memory, planes_that_cannot_be_are_null) {
                {1 << 30, 1, 8}, {1, INT32_MAX, 1}, {1 << 29, 100, 8}};
   for (const auto [width, height, element_size] : wrong) {
     void* data = &data;
-    int step;
+    int step = -1;
     qz_lx_alloc_plane(&data, width, height, element_size, &step);
     EXPECT_EQ(data, nullptr) << width << " x " << height << " x " << element_size;
+    EXPECT_EQ(step, 0);
   }
 }
 
@@ -48,9 +49,9 @@ TEST(page_memory, planes_that_cannot_be_are_null) {
 char host_block;
 std::string asked;
 
-void* host_alloc(void* isp_handle, size_t size) {
+void* host_alloc(void* isp, size_t size) {
   asked += "alloc " + std::to_string(size);
-  return isp_handle ? &host_block : nullptr;
+  return isp ? &host_block : nullptr;
 }
 void host_free(void*, void* block, size_t size, qz_lx_acc_api* acc) {
   asked += " free " + std::to_string(size);
@@ -67,7 +68,8 @@ TEST(page_memory, buffers_come_from_a_host_that_offers_all) {
     qz_lx_free_buffer(context, buffer, 5000);
     return asked == "alloc 5000 free 5000";
   };
-  qz_lx_acc_api acc = {&acc};
+  qz_lx_acc_api acc = {};
+  acc.isp = &acc;
   const qz_lx_mem_callbacks both = {host_alloc, host_free}, one = {host_alloc, nullptr};
   const qz_lx_context with_all = {&acc, nullptr, &both}, without_acc = {nullptr, nullptr, &both},
                       without_free = {&acc, nullptr, &one};

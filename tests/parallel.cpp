@@ -20,6 +20,15 @@ class parallel : public testing::TestWithParam<int> {
 };
 INSTANTIATE_TEST_SUITE_P(workers, parallel, testing::Values(0, 1, 7));
 
+TEST_P(parallel, makes_scratch_once_for_each_thread) {
+  std::atomic<int> made = 0;
+  std::vector<int> runs(500);
+  platform::parallel_each(
+      500, [&] { return ++made; }, [&](int, int index) { runs[index]++; });
+  EXPECT_EQ(runs, std::vector<int>(500, 1));
+  EXPECT_LE(made, GetParam() + 1);
+}
+
 TEST_P(parallel, runs_every_index_once) {
   for (int grain : {0, 1, 3, 100}) {
     for (int count : {0, 1, 2, 25, 1000}) {

@@ -4,9 +4,8 @@
 #include <new>
 
 #include "api/config.h"
-#include "base/log.h"
+#include "base/status.h"
 #include "kit/core/cpu.h"
-#include "kit/core/status.h"
 
 void qz_lx_core_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_env* env,
                      const qz_lx_mem_callbacks* mem) {
@@ -24,9 +23,7 @@ void qz_lx_core_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_en
     return;
   }
   const ruk_status status = ruk_init_cpu_dispatch();
-  if (status < 0) {
-    LX_LOG(ERROR, QZ_LX_INIT, "RUK call failure %s", ruk_get_status_string(status));
-  }
+  if (status < 0) LX_LOG_KIT(status, QZ_LX_INIT);
 }
 
 void qz_lx_core_uninit(qz_lx_context* ctx) {

@@ -118,7 +118,7 @@ int qz_lx_log_message(qz_lx_log_level level, const char* module, const char* fun
                       const char* source_line, const char* format, ...) {
   if (!installed) return -1;
   const qz_lx_log_config& config = installed->config;
-  if (level > config.log_level) return 0;
+  if (level < QZ_LX_LOG_FATAL || level > QZ_LX_LOG_TRACE || level > config.log_level) return 0;
   line_text line;
   add_time(line);
   if (config.print_level) line.add("[%c]", "FEWIDT"[level]);
@@ -189,4 +189,16 @@ void qz_lx_log_timing(const char* stage, int stage_number, uint32_t second_numbe
   qz_lx_log_plain("%30s (%02d): %08u consumed %4ld ms @ (%04d-%02d-%02d, %02d:%02d:%02d)\n", stage,
                   stage_number, second_number, milliseconds, now.tm_year + 1900, now.tm_mon + 1,
                   now.tm_mday, now.tm_hour, now.tm_min, now.tm_sec);
+}
+
+void stopwatch::restart() {
+  if (timing_wanted) qz_lx_get_time_stamp(&start);
+}
+
+void stopwatch::lap(const char* stage, int stage_number) {
+  if (!timing_wanted) return;
+  qz_lx_time_stamp end;
+  qz_lx_get_time_stamp(&end);
+  qz_lx_log_timing(stage, stage_number, 0, &end, &start);
+  restart();
 }

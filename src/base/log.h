@@ -46,8 +46,12 @@ int qz_lx_log_message(qz_lx_log_level level, const char* module, const char* fun
     __attribute__((format(printf, 5, 6)));
 
 // The same, in the name of the function that it stands in: LX_LOG(ERROR, QZ_LX_HDR, "...", ...).
-#define LX_LOG(level, module, ...) \
-  qz_lx_log_message(QZ_LX_LOG_##level, #module, __func__, LX_TEXT(__LINE__), __VA_ARGS__)
+#define LX_LOG(...) LX_LOG_AS(__func__, __VA_ARGS__)
+// For a line that carries the name of another function, as one in a lambda must.
+#define LX_LOG_AS(function, ...) LX_LOG_AT(function, __LINE__, __VA_ARGS__)
+// For a line whose number is fixed too, because readers of logs know it by that.
+#define LX_LOG_AT(function, line, level, module, ...) \
+  qz_lx_log_message(QZ_LX_LOG_##level, #module, function, LX_TEXT(line), __VA_ARGS__)
 #define LX_TEXT(number) LX_TEXT_OF(number)
 #define LX_TEXT_OF(number) #number
 
@@ -79,3 +83,16 @@ void qz_lx_get_time_stamp(qz_lx_time_stamp* out);
 // switched on.
 void qz_lx_log_timing(const char* stage, int stage_number, uint32_t second_number,
                       const qz_lx_time_stamp* end, const qz_lx_time_stamp* start);
+
+// Times stages that follow each other. While timing lines are off it costs a test of their flag.
+class stopwatch {
+ public:
+  stopwatch() { restart(); }
+  void restart();
+
+  // Writes the timing line of the stage that ends here; the next one begins.
+  void lap(const char* stage, int stage_number = 0);
+
+ private:
+  qz_lx_time_stamp start = {};
+};

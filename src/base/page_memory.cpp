@@ -35,6 +35,7 @@ bool host_has_memory(const qz_lx_context* ctx) {
 
 void qz_lx_alloc_plane(void** data, int width, int height, int element_size, int* step) {
   *data = nullptr;
+  *step = 0;
   const bool known =
       element_size == 1 || element_size == 2 || element_size == 4 || element_size == 8;
   if (!known || width <= 0 || height <= 0) return;
@@ -43,6 +44,7 @@ void qz_lx_alloc_plane(void** data, int width, int height, int element_size, int
   const int64_t rows = height + (headroom + row_size - 1) / row_size;
   if (row_size > INT32_MAX || rows > INT32_MAX) return;
   *data = block_in(ruk_malloc_8u_c1(int(row_size), int(rows), step));
+  if (!*data) *step = 0;
 }
 
 void qz_lx_free_plane(void* data) {
@@ -51,7 +53,7 @@ void qz_lx_free_plane(void* data) {
 
 void qz_lx_alloc_buffer(const qz_lx_context* ctx, void** out, size_t size) {
   if (host_has_memory(ctx)) {
-    *out = ctx->mem->alloc(ctx->acc->isp_handle, size);
+    *out = ctx->mem->alloc(ctx->acc->isp, size);
   } else if (size > INT32_MAX) {
     *out = nullptr;
   } else {
@@ -61,7 +63,7 @@ void qz_lx_alloc_buffer(const qz_lx_context* ctx, void** out, size_t size) {
 
 void qz_lx_free_buffer(const qz_lx_context* ctx, void* buffer, size_t size) {
   if (host_has_memory(ctx)) {
-    ctx->mem->free(ctx->acc->isp_handle, buffer, size, ctx->acc);
+    ctx->mem->free(ctx->acc->isp, buffer, size, ctx->acc);
   } else if (buffer) {
     ruk_aligned_free(allocation_of(buffer));
   }

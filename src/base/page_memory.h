@@ -6,7 +6,8 @@
 
 #include "base/context.h"
 
-// A plane of elements of 1, 2, 4 or 8 bytes. `step` takes the bytes from a row to the next.
+// A plane of elements of 1, 2, 4 or 8 bytes. `step` takes the bytes from a row to the next,
+// 0 on failure.
 void qz_lx_alloc_plane(void** data, int width, int height, int element_size, int* step);
 void qz_lx_free_plane(void* data);
 

@@ -174,4 +174,6 @@ void run_parallel(int begin, int end, int grain, void (*run)(const void* body, i
 
 void set_worker_count(int count) { workers().set_count(count); }
 
+int worker_count() { return workers().worker_count(); }
+
 }  // namespace platform

@@ -6,6 +6,8 @@
 // write disjoint data and throw nothing.
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <memory>
 
 namespace platform {
@@ -24,6 +26,14 @@ void parallel_for(int begin, int end, int grain, const Body& body) {
   run_parallel(begin, end, grain, run, std::addressof(body));
 }
 
+// Runs body(index) for each index of [0, count): frames, planes, tiles.
+template <class Body>
+void parallel_each(int count, const Body& body) {
+  parallel_for(0, count, 1, [&](int first, int last) {
+    for (int index = first; index < last; index++) body(index);
+  });
+}
+
 // Runs both, side by side where a worker is free.
 template <class First, class Second>
 void parallel_invoke(const First& first, const Second& second) {
@@ -35,5 +45,19 @@ void parallel_invoke(const First& first, const Second& second) {
 
 // How many workers help the callers; by default one for each further processor. No loop may run.
 void set_worker_count(int count);
+int worker_count();
+
+// Runs body(scratch, index) for each index of [0, count). Each thread that takes part makes its own
+// scratch with make(), once.
+template <class Make, class Body>
+void parallel_each(int count, const Make& make, const Body& body) {
+  std::atomic<int> next = 0;
+  parallel_each(std::min(count, worker_count() + 1), [&](int) {
+    int index = next++;
+    if (index >= count) return;
+    auto scratch = make();
+    for (; index < count; index = next++) body(scratch, index);
+  });
+}
 
 }  // namespace platform

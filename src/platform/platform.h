@@ -13,6 +13,11 @@ int64_t counter_frequency();  // its ticks a second
 bool local_time(std::tm& now);
 size_t page_size();
 
+// Memory that is written for the first time costs a fault for each page, and a large page costs
+// about as much as fifty of its 512 small ones. `block` and `size` are multiples of its size.
+constexpr size_t large_page_size = 2 << 20;
+void ask_for_large_pages(void* block, size_t size);
+
 // Where the library looks for its configuration and writes its log and dumps. Variables, so that
 // tests keep to their own files.
 extern const char* config_path;

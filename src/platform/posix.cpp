@@ -1,6 +1,7 @@
 // The platform on a POSIX system with an x86-64 processor.
 #include <cpuid.h>
 #include <immintrin.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include "platform/platform.h"
@@ -25,6 +26,9 @@ bool local_time(std::tm& now) {
 }
 
 size_t page_size() { return sysconf(_SC_PAGESIZE); }
+
+// A system that has none goes on with small ones.
+void ask_for_large_pages(void* block, size_t size) { madvise(block, size, MADV_HUGEPAGE); }
 
 static cpu_registers identify(uint32_t leaf, uint32_t subleaf) {
   cpu_registers found;

@@ -3,11 +3,14 @@
 
 #include <cstdlib>
 
+#include "platform/platform.h"
+
 ruk_memory_hooks ruk_memory = {std::malloc, std::free};
 
 namespace {
 
 constexpr int64_t alignment = 64;
+constexpr int64_t large_page = platform::large_page_size;
 
 // The word below an aligned block holds the start of the heap's own block.
 void*& heap_block_of(void* block) { return static_cast<void**>(block)[-1]; }
@@ -33,9 +36,14 @@ T* image(int width, int height, int* step, int channels = 1) {
 
 void* ruk_aligned_malloc(int64_t size) {
   if (size <= 0 || size > INT32_MAX) return nullptr;
-  char* heap_block = static_cast<char*>(ruk_memory.malloc(size + sizeof(void*) + alignment));
+  // A large block lies in whole large pages: small ones at its ends would cost more than the rest.
+  const bool large = size >= large_page / 2;
+  const int64_t boundary = large ? large_page : alignment;
+  if (large) size = round_up(size, large_page);
+  char* heap_block = static_cast<char*>(ruk_memory.malloc(size + sizeof(void*) + boundary));
   if (!heap_block) return nullptr;
-  void* block = align_up(heap_block + sizeof(void*), alignment);
+  void* block = align_up(heap_block + sizeof(void*), boundary);
+  if (large) platform::ask_for_large_pages(block, size);
   heap_block_of(block) = heap_block;
   return block;
 }

@@ -1,4 +1,5 @@
-// Memory of the kit: blocks that start at a multiple of 64 bytes.
+// Memory of the kit: blocks that start at a multiple of 64 bytes, in large pages where they are
+// large.
 #pragma once
 
 #include <cstddef>

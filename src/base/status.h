@@ -1,0 +1,57 @@
+// The statuses inside the library, and checks that are one statement each.
+//
+// There are three vocabularies, each a type of its own: qz_lx_err for the host, the kit's
+// ruk_status, whose negative codes some stages use as well, and the small codes below.
+#pragma once
+
+#include <atomic>
+
+#include "base/log.h"
+#include "kit/core/status.h"
+#include "lx.h"
+
+enum qz_lx_algo_status : int32_t {
+  QZ_LX_ALGO_OK = 0,
+  QZ_LX_ALGO_FAILED = 1,  // a case that is not supported, or a call that failed
+  QZ_LX_ALGO_NO_MEMORY = 2,
+  QZ_LX_ALGO_BAD_ARGUMENT = 3,
+};
+
+// Unless the condition holds, logs an error and returns the status (left empty where there is
+// none): LX_CHECK(frame, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_HDR, "Invalid input args.");
+#define LX_CHECK(...) LX_CHECK_AS(__func__, __VA_ARGS__)
+#define LX_CHECK_AS(function, ...) LX_CHECK_AT(function, __LINE__, __VA_ARGS__)
+#define LX_CHECK_AT(function, line, condition, status, module, ...) \
+  do {                                                              \
+    if (!(condition)) [[unlikely]] {                                \
+      LX_LOG_AT(function, line, ERROR, module, __VA_ARGS__);        \
+      return status;                                                \
+    }                                                               \
+  } while (false)
+
+// The error line of a ruk_status.
+#define LX_LOG_KIT(...) LX_LOG_KIT_AS(__func__, __VA_ARGS__)
+#define LX_LOG_KIT_AS(function, status, module) \
+  LX_LOG_AS(function, ERROR, module, "RUK call failure %s", ruk_get_status_string(status))
+
+// Logs and returns the ruk_status of a call if it is an error. Warnings pass.
+#define LX_CHECK_KIT(...) LX_CHECK_KIT_AS(__func__, __VA_ARGS__)
+#define LX_CHECK_KIT_AS(function, call, module)           \
+  do {                                                    \
+    if (const ruk_status failure = (call); failure < 0) { \
+      LX_LOG_KIT_AS(function, failure, module);           \
+      return failure;                                     \
+    }                                                     \
+  } while (false)
+
+// What the pieces of a parallel loop report: their errors, combined bit by bit.
+class shared_status {
+ public:
+  void report(ruk_status status) {
+    if (status < 0) errors |= status;
+  }
+  ruk_status get() const { return ruk_status(errors.load()); }
+
+ private:
+  std::atomic<int32_t> errors = 0;
+};

@@ -1,0 +1,24 @@
+// Rows of interleaved chroma, taken apart and put together.
+#include "util/plane_loops.h"
+
+#include <cstddef>
+
+namespace LEVEL {
+
+void split_row(const uint8_t* __restrict pairs, uint8_t* __restrict first,
+               uint8_t* __restrict second, int count) {
+  for (ptrdiff_t x = 0; x < count; x++) {
+    first[x] = pairs[2 * x];
+    second[x] = pairs[2 * x + 1];
+  }
+}
+
+void merge_row(const uint8_t* __restrict first, const uint8_t* __restrict second,
+               uint8_t* __restrict pairs, int count) {
+  for (ptrdiff_t x = 0; x < count; x++) {
+    pairs[2 * x] = first[x];
+    pairs[2 * x + 1] = second[x];
+  }
+}
+
+}  // namespace LEVEL

@@ -1,0 +1,56 @@
+// The small functions of one number that the stages share. Their roundings and the order of their
+// limits decide results.
+#pragma once
+
+#include <cstdint>
+
+#include "base/pixel_loop.h"
+
+// value / 2^shift to the nearest integer, ties to the even one. `shift` is 0 to the bits of Wide
+// less two.
+template <class Wide>
+LX_INLINE constexpr Wide qz_lx_round_shift(Wide value, int shift) {
+  if (shift == 0) return value;
+  const Wide half = Wide(1) << (shift - 1);
+  const Wide quotient = value >> shift;
+  const Wide rest = value & (half - 1 + half);
+  return quotient + (rest > half - (quotient & 1));
+}
+
+// Limits a value to -highest - 1 ... highest.
+LX_INLINE constexpr int32_t qz_lx_saturate(int32_t value, int32_t highest) {
+  return value > highest ? highest : value < -highest - 1 ? -highest - 1 : value;
+}
+
+// To the nearest integer, halves away from zero: the rounding of tables while they are built.
+int32_t round_half_away(double value);
+
+// The line from (x0, y0) to (x1, y1), held at its ends. Where y0 > y1 the result is always y1.
+float qz_lx_interp_linear(float x0, float x1, float y0, float y1, float x);
+
+// The same between the logarithms of y0 and y1.
+float qz_lx_interp_log(float x0, float x1, float y0, float y1, float x);
+
+// For noise of variance a * gain + b: how much of it is left, relative to that, when the part that
+// grows with the gain is weighted by k.
+float qz_lx_noise_model_factor(float a, float b, float k, float gain);
+
+// How the x of a curve are spaced, and so how its value is found.
+enum qz_lx_lut_mode : int32_t {
+  qz_lx_lut_searched = 0,  // in any rising order
+  qz_lx_lut_uniform = 1,   // a power of two apart
+  qz_lx_lut_doubling = 2,  // x[i + 1] = 2^i
+  qz_lx_lut_direct = 3,    // x[i] = i
+};
+
+// A curve through points, straight between them.
+struct qz_lx_lut {
+  uint16_t x[4097];
+  uint16_t y[4097];
+  uint16_t count;  // of the points in use
+  uint8_t bits;    // of y
+  int32_t mode;    // a qz_lx_lut_mode; with any other the curve is the identity
+};
+
+// A searched curve keeps its last value beyond its last point; the others must span `value`.
+uint16_t qz_lx_lut_eval(const qz_lx_lut& lut, uint16_t value);

@@ -1,0 +1,33 @@
+// A warp as the image processing unit takes it: the source positions of nodes that lie 64 columns
+// and 32 rows apart.
+#pragma once
+
+#include <cstdint>
+
+#include "base/context.h"
+
+struct qz_lx_warp_descr {
+  static constexpr int row_entries = 128;  // from one row of a table to the next
+
+  uint32_t table_width;  // in nodes
+  uint32_t table_height;
+  int32_t* x_coords;
+  int32_t* y_coords;
+  int32_t channel_height;    // the source rows that a band of 32 rows needs
+  int32_t last_block_width;  // blocks are 128 x 64
+  int32_t last_block_height;
+  // The bands along the sides that the warped image leaves uncovered.
+  int32_t extent_top;
+  int32_t extent_bottom;
+  int32_t extent_left;
+  int32_t extent_right;
+  int32_t fw_param;
+};
+
+// A descriptor for frames of the size, with tables that the unit can reach. Null without memory.
+qz_lx_warp_descr* qz_lx_warp_descr_alloc(const qz_lx_context* ctx, int32_t width, int32_t height,
+                                         int32_t fw_param);
+void qz_lx_warp_descr_free(const qz_lx_context* ctx, qz_lx_warp_descr* descr);
+
+// Which coordinates the firmware expects in the tables: variant 0 or 2.
+int qz_lx_warp_fw_variant(const qz_lx_acc_api* acc, int32_t mode);

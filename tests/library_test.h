@@ -1,0 +1,91 @@
+// What the tests of the library's stages share: planes and frames of random samples in buffers of
+// exactly their size, the builds of the pixel loops, the workers and the log.
+#pragma once
+
+#include "host.h"
+#include "kit_test.h"
+#include "platform/parallel.h"
+#include "util/frame.h"
+
+// A plane of random samples, with a gap of random length between its rows and none behind the last.
+template <class T = uint8_t>
+class test_plane : public plane<T> {
+ public:
+  test_plane(dice& roll, int width, int height) {
+    const int pitch = width + roll.between(0, 1) * roll.between(1, 40);
+    samples.resize(height > 0 ? size_t(pitch) * (height - 1) + width : 0);
+    for (T& sample : samples) sample = roll.any<T>();
+    plane<T>::operator=({samples.data(), pitch * int(sizeof(T)), width, height});
+  }
+  test_plane(test_plane&&) = default;
+
+ private:
+  std::vector<T> samples;
+};
+
+// The samples of a plane, row after row, to compare two planes by.
+template <class T>
+std::vector<std::remove_const_t<T>> samples_of(plane<T> image) {
+  std::vector<std::remove_const_t<T>> samples;
+  for (int y = 0; y < image.height; y++)
+    samples.insert(samples.end(), image[y], image[y] + image.width);
+  return samples;
+}
+
+// A frame of random bytes: nv12, yuv420, raw or raw16. A copy has pixels of its own.
+class test_frame : public qz_frame {
+ public:
+  test_frame(dice& roll, int width, int height, int stride, int format = qz_frame_format_nv12)
+      : qz_frame(*qz_frame_alloc_container(width, height, stride, nullptr, 0, format)),
+        bytes(size) {
+    for (uint8_t& byte : bytes) byte = roll.any<uint8_t>();
+    data = bytes.data();
+  }
+  test_frame(const test_frame& other) : qz_frame(other), bytes(other.bytes) { data = bytes.data(); }
+  test_frame& operator=(const test_frame&) = delete;
+
+  std::vector<uint8_t> bytes;
+};
+
+// Runs the body with each build of the pixel loops that this machine can run.
+template <class Body>
+void with_both_builds(Body body) {
+  at_every_level([&](ruk_cpu_column column) {
+    if (column == ruk_cpu_sse2 || column == ruk_cpu_avx2) body();
+  });
+}
+
+// What make() returns must be the same for 0, 1 and 7 workers.
+template <class Make>
+void is_the_same_for_any_workers(Make make) {
+  const int usual = platform::worker_count();
+  platform::set_worker_count(0);
+  const auto alone = make();
+  for (int workers : {1, 7}) {
+    platform::set_worker_count(workers);
+    EXPECT_TRUE(make() == alone) << workers << " workers";
+  }
+  platform::set_worker_count(usual);
+}
+
+// While it lives, the library logs: lines read "[module:function:] message".
+class test_log {
+ public:
+  explicit test_log(qz_lx_log_config config = {}) {
+    config.print_level = false;
+    config.print_func_name = true;
+    config.env = &kept;
+    qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config);
+  }
+  ~test_log() {
+    qz_lx_log_uninit();
+    take();
+  }
+
+  // The lines since the last call.
+  lines take() { return take_host_lines(); }
+
+ private:
+  static void keep(const char* line, void*) { host_lines.push_back(line); }
+  static constexpr qz_lx_log_env kept = {keep, keep, keep};
+};
