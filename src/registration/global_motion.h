@@ -1,0 +1,42 @@
+// The motion of each frame of a burst against a reference, estimated on their pyramids.
+#pragma once
+
+#include <cstdint>
+
+#include "registration/motion.h"
+
+enum qz_lx_me_model : int32_t {
+  QZ_LX_ME_AFFINE = 0,
+  QZ_LX_ME_RIGID = 1,  // a shift and a turn
+  QZ_LX_ME_TRANSLATION = 2,
+  QZ_LX_ME_PROJECTIVE = 3,
+  QZ_LX_ME_ROTATION = 4,  // of the camera, between two focal lengths
+};
+
+// The points at which two frames are compared.
+enum qz_lx_me_sampling : int32_t {
+  QZ_LX_ME_GRID = 0,    // a grid over their overlap, laid anew for every step; 1 says the same
+  QZ_LX_ME_SPARSE = 2,  // pixels of the frame within a range of values, chosen once
+};
+
+// How the motion of one frame is estimated.
+struct qz_lx_me_config {
+  int32_t is_reference = 0;
+  int32_t enabled = 0;               // whether it is estimated at all
+  int32_t sampling = QZ_LX_ME_GRID;  // a qz_lx_me_sampling
+  int32_t ref_pyramid = 0;           // the pyramid that the frame is aligned to
+  int32_t samples = 800;             // the points wanted: 400 to 1200
+  int32_t irls_iterations = 5;       // the most passes of a robust solution
+  int32_t iterations_finest = 5;     // the most steps at level 0
+  int32_t iterations_coarse = 3;     // and at each other level
+  int32_t sample_levels = 1;         // 1 to 16; sparse points are chosen on the last of them
+  int32_t search_levels = 1;         // 1 to 16; the search begins on the last of them
+  int32_t sampling_variant = 0;      // sparse sampling knows no other
+  float focal_current = 3135.44f;    // in pixels of level 0; only for QZ_LX_ME_ROTATION
+  float focal_reference = 3135.44f;
+  uint8_t ref_low = 0;  // a range of values that the caller keeps with the frame; never read here
+  uint8_t ref_high = 255;
+  uint8_t sample_low = 0;  // the range of sparse points, both ends included
+  uint8_t sample_high = 255;
+  int32_t model = QZ_LX_ME_PROJECTIVE;  // a qz_lx_me_model; any other is estimated as projective
+};
