@@ -1,4 +1,4 @@
-// What moves the samples of planes without changing them. Large planes are shared among the
+// What moves the samples of planes and keeps their values. Large planes are shared among the
 // workers; empty ones are left alone.
 #pragma once
 
@@ -37,18 +37,32 @@ void fill_plane(plane<T> dst, std::type_identity_t<T> value) {
   });
 }
 
+// A sample as another integer of 8 or 16 bits. Narrowing limits it to 0 ... 255; widening extends a
+// sign only where both types have one.
+template <class To, class From>
+To converted_sample(From sample) {
+  if constexpr (sizeof(To) < sizeof(From)) return To(std::clamp<From>(sample, 0, 255));
+  return std::is_signed_v<To> ? To(sample) : To(std::make_unsigned_t<From>(sample));
+}
+
+template <class From, class To>
+void convert_samples(const From* __restrict from, To* __restrict to, ptrdiff_t count) {
+  for (ptrdiff_t x = 0; x < count; x++) to[x] = converted_sample<To>(from[x]);
+}
+
 // Fills `dst` with the window of `src` whose top left corner is `corner`. The window may reach
 // beyond any side of `src`, which is not empty: there it shows the nearest sample.
-template <class T>
-void copy_window(source_plane<T> src, ruk_point corner, plane<T> dst) {
+template <class From, class To>
+void copy_window(plane<From> src, ruk_point corner, plane<To> dst) {
   const int left = std::clamp(-corner.x, 0, dst.width);
   const int right = std::clamp(src.width - corner.x, 0, dst.width);
   parallel_bands(dst.size(), [=](int first, int last) {
     for (int y = first; y < last; y++) {
-      const T* const from = src[std::clamp(corner.y + y, 0, src.height - 1)];
-      std::fill(dst[y], dst[y] + left, from[0]);
-      if (left < right) std::copy(from + corner.x + left, from + corner.x + right, dst[y] + left);
-      std::fill(dst[y] + right, dst[y] + dst.width, from[src.width - 1]);
+      const From* const from = src[std::clamp(corner.y + y, 0, src.height - 1)];
+      To* const to = dst[y];
+      std::fill(to, to + left, converted_sample<To>(from[0]));
+      if (left < right) convert_samples(from + corner.x + left, to + left, right - left);
+      std::fill(to + right, to + dst.width, converted_sample<To>(from[src.width - 1]));
     }
   });
 }
