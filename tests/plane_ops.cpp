@@ -1,7 +1,8 @@
-// Windows of planes, and interleaved chroma.
+// Windows of planes, interleaved chroma and rows through a table.
 #include "util/plane_ops.h"
 
 #include "library_test.h"
+#include "util/plane_loops.h"
 
 namespace {
 
@@ -31,6 +32,18 @@ TEST(plane_ops, chroma_is_split_and_merged) {
       EXPECT_TRUE(u[1][width - 1] == pairs[1][2 * width - 2] && v[0][0] == pairs[0][1]);
       merge_chroma(u, v, again);
       EXPECT_EQ(samples_of(again), samples_of(pairs));
+    }
+  });
+}
+
+TEST(plane_ops, a_row_goes_through_a_table) {
+  with_both_builds([] {
+    dice roll;
+    const test_plane table(roll, 256, 1);
+    for (int width : {1, 15, 16, 33, 3000}) {
+      const test_plane from(roll, width, 1), to(roll, width, 1);
+      look_up_row(table.data, from.data, to.data, width);
+      for (int x = 0; x < width; x++) ASSERT_EQ(to[0][x], table[0][from[0][x]]);
     }
   });
 }

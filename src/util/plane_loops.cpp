@@ -1,7 +1,7 @@
-// Rows of interleaved chroma, taken apart and put together.
+// Rows of interleaved chroma, taken apart and put together, and rows through a table.
 #include "util/plane_loops.h"
 
-#include <cstddef>
+#include "util/lane_tables.h"
 
 namespace LEVEL {
 
@@ -19,6 +19,12 @@ void merge_row(const uint8_t* __restrict first, const uint8_t* __restrict second
     pairs[2 * x] = first[x];
     pairs[2 * x + 1] = second[x];
   }
+}
+
+void look_up_row(const uint8_t table[256], const uint8_t* from, uint8_t* to, int count) {
+  byte_table entries;
+  entries.assign(table);
+  along<register_size>(count, [&](run at) { store(to, at, entries[load(from, at)]); });
 }
 
 }  // namespace LEVEL
