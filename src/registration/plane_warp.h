@@ -1,0 +1,40 @@
+// Undoes a motion: each pixel of the destination takes the source, interpolated linearly, at the
+// position to which the motion takes it.
+//
+// The warps go tile by tile and look for a source no further away than the margins of 3.9%. Source
+// and destination do not overlap. A status is 0 or the kit's errors, combined bit by bit; after an
+// error the destination is not whole.
+#pragma once
+
+#include "lx.h"
+#include "registration/motion.h"
+#include "util/plane.h"
+
+// Clockwise from the top left one; x, then y.
+struct tile_corners {
+  double at[4][2];
+};
+
+// The corners of a tile, whose right and lower ones are the first pixels of its neighbours, and
+// where a motion takes them.
+tile_corners qz_lx_tile_quad(ruk_rect tile);
+tile_corners qz_lx_tile_quad_mapped(ruk_rect tile, const qz_lx_motion& motion);
+
+// Warps an image of the size of `dst` that lies at `offset` inside the borders of `padded`. The
+// motion is that of the image. A pixel that has no source stays as the image has it.
+ruk_status qz_lx_warp_plane_tiles(plane<const uint8_t> padded, ruk_point offset, plane<uint8_t> dst,
+                                  const qz_lx_motion& motion);
+
+// Warps a plane without borders. A pixel that has no source becomes `fill`.
+ruk_status qz_lx_registration_warp_tiles(plane<const uint8_t> src, plane<uint8_t> dst,
+                                         const qz_lx_motion& motion, uint8_t fill);
+
+// The same for a 4:2:0 picture and the motion of its luma. What has no source becomes black.
+ruk_status warp_picture(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst,
+                        const qz_lx_motion& motion);
+
+// Warps a yuv420 or yuv444 frame into another of its format and size. `model` is a qz_lx_me_model;
+// the affine ones read the first two rows of `motion`. Only projective warps of yuv420 go by tiles,
+// as warp_picture does. The others leave 0 where there is no source, and return warnings too.
+ruk_status qz_lx_warp_host(const qz_frame& src, uint32_t model, const qz_lx_motion& motion,
+                           const qz_frame& dst);
