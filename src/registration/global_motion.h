@@ -2,8 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
+#include "lx.h"
 #include "registration/motion.h"
+#include "registration/pyramid_layout.h"
 
 enum qz_lx_me_model : int32_t {
   QZ_LX_ME_AFFINE = 0,
@@ -40,3 +43,18 @@ struct qz_lx_me_config {
   uint8_t sample_high = 255;
   int32_t model = QZ_LX_ME_PROJECTIVE;  // a qz_lx_me_model; any other is estimated as projective
 };
+
+// Frame i has pyramid i, configuration i and motion i; further pyramids may serve as references.
+// All have one geometry. An enabled frame gets its estimate, any other reference frame the
+// identity, and the remaining motions are left alone. 0, or 1 if an estimate failed: the others are
+// made all the same.
+int qz_lx_global_me_pyramids(std::span<const pyramid_levels<const uint8_t>> pyramids,
+                             std::span<const qz_lx_me_config> config,
+                             std::span<qz_lx_motion> motions);
+
+// The same for views of pyramid frames of the layout three_taps, each with the number of its levels
+// in `depths`. No motion is written after a failure, nor ever that of an unknown model.
+int qz_lx_estimate_alignment(std::span<const qz_lx_planar_image> pyramids,
+                             std::span<const int32_t> depths,
+                             std::span<const qz_lx_me_config> config,
+                             std::span<qz_lx_motion> motions);
