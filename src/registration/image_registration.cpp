@@ -1,0 +1,181 @@
+// Registration builds pyramids, estimates motions and warps. Only the warp needs planar chroma, and
+// gets it in planes of its own, so that no frame is ever seen in another format than its own.
+#include "registration/image_registration.h"
+
+#include "base/status.h"
+#include "registration/global_motion.h"
+#include "registration/multires_pyramid.h"
+#include "registration/plane_warp.h"
+#include "util/frame_convert.h"
+#include "util/plane_ops.h"
+
+namespace {
+
+using frame_list = std::span<const qz_frame* const>;
+
+constexpr const char* entry = "qz_lx_image_registration";
+constexpr const char* no_planar_input = "Failed to convert (%d). input frame format to YUV420.";
+constexpr const char* no_nv12_output = "Failed to convert (%d). output frame format to NV12";
+constexpr int pyramid_depth = 4;
+
+bool is_nv12(const qz_frame& frame) { return frame.format == qz_frame_format_nv12; }
+bool is_420(const qz_frame& frame) {
+  return is_nv12(frame) || frame.format == qz_frame_format_yuv420;
+}
+
+bool fits_its_buffer(const qz_frame& frame) {
+  return qz_frame_alloc_container(frame.width, frame.height, frame.stride, frame.data, frame.size,
+                                  qz_frame_format_yuv420)
+      .has_value();
+}
+
+qz_lx_err check_frames(frame_list inputs, frame_list outputs, ruk_size size) {
+  const auto covers_base = [&](const qz_frame& frame) {
+    return frame.width >= size.width && frame.height >= size.height;
+  };
+  for (int i = 0; i < std::ssize(inputs); i++) {
+    const qz_frame& input = *inputs[i];
+    const qz_frame& output = *outputs[i];
+    LX_CHECK_AS(entry, is_420(input), QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_LOGGER,
+                "Input frame format not supported!");
+    LX_CHECK_AS(entry, is_420(output) && covers_base(input) && covers_base(output),
+                QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_LOGGER, "Frame (%d) does not match the base frame.",
+                i);
+    LX_CHECK_AS(entry, fits_its_buffer(input) && fits_its_buffer(output), QZ_LX_ERR_NO_MEMORY,
+                QZ_LX_LOGGER, "Failed to allocate input (%d). frame container.", i);
+  }
+  return QZ_LX_ERR_NONE;
+}
+
+// None if it was not found or exceeds the margins.
+std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
+                                           const multires_pyramid& other) {
+  const pyramid_levels<const uint8_t> pyramids[] = {base, other};
+  constexpr qz_lx_me_config config[] = {
+      {.is_reference = 1},
+      {.enabled = 1, .sample_levels = pyramid_depth, .search_levels = pyramid_depth}};
+  qz_lx_motion motions[2];
+  if (qz_lx_global_me_pyramids(pyramids, config, motions) != 0) return {};
+  if (qz_lx_motion_exceeds_margins(base[0].width, base[0].height, motions[1])) return {};
+  return motions[1];
+}
+
+// Fills `motions` and `flags`; false if there was no memory for the pyramids.
+bool estimate_motions(frame_list frames, int base, ruk_size size, qz_lx_motion* motions,
+                      std::span<int32_t> flags) {
+  const int count = int(frames.size());
+  const std::unique_ptr<multires_pyramid[]> pyramids(new (std::nothrow) multires_pyramid[count]);
+  if (!pyramids) return false;
+
+  stopwatch watch;
+  platform::parallel_each(count, [&](int i) {
+    pyramids[i] = {luma_of(*frames[i]).region(0, 0, size.width, size.height), pyramid_depth};
+  });
+  if (!std::all_of(&pyramids[0], &pyramids[count], [](auto& made) { return bool(made); }))
+    return false;
+  watch.lap("Multires        ", 0);
+
+  platform::parallel_each(count, [&](int i) {
+    const std::optional motion =
+        i == base ? qz_lx_motion() : motion_between(pyramids[base], pyramids[i]);
+    motions[i] = motion.value_or(qz_lx_motion());
+    flags[i] = !motion;
+  });
+  watch.lap("AlignEst        ", 1);
+  return true;
+}
+
+// The planes of a picture that has `luma`, and U and V side by side at the top of `chroma`.
+yuv_planes<uint8_t> picture_of(plane<uint8_t> luma, plane<uint8_t> chroma) {
+  const int width = luma.width / 2;
+  const int height = luma.height / 2;
+  return {luma, chroma.region(0, 0, width, height), chroma.region(width, 0, width, height)};
+}
+
+plane<uint8_t> chroma_pairs_within(const qz_frame& frame, ruk_size size) {
+  return chroma_pairs_of(frame).region(0, 0, size.width / 2 * 2, size.height / 2);
+}
+
+// The top left of a frame as three planes. The chroma of an NV12 frame is split into `spare`.
+yuv_planes<const uint8_t> read_picture(const qz_frame& frame, ruk_size size, plane<uint8_t> spare) {
+  const ruk_rect part = {0, 0, size.width, size.height};
+  if (!is_nv12(frame)) return planes_of(frame).region(part);
+  const yuv_planes picture = picture_of(luma_of(frame).region(part), spare);
+  split_chroma(chroma_pairs_within(frame, size), picture.u, picture.v);
+  return picture;
+}
+
+void write_picture(yuv_planes<const uint8_t> picture, const qz_frame& frame) {
+  copy_plane(picture.y, luma_of(frame));
+  if (is_nv12(frame))
+    return merge_chroma(picture.u, picture.v, chroma_pairs_within(frame, picture.y.size()));
+  copy_plane(picture.u, planes_of(frame).u);
+  copy_plane(picture.v, planes_of(frame).v);
+}
+
+// Warps frame after frame through one work picture; the workers share the tiles of each.
+class frame_warper {
+ public:
+  explicit frame_warper(ruk_size size) : size(size) {}
+
+  // Takes what reading this frame needs.
+  bool prepare_for(const qz_frame& input) {
+    if (is_nv12(input) && !split) split = {size.width, (size.height + 1) / 2};
+    return !is_nv12(input) || split;
+  }
+
+  // A failure leaves `output` as it was.
+  bool warp(const qz_frame& input, const qz_lx_motion& motion, const qz_frame& output) {
+    if (!work) work = {size.width, size.height + size.height / 2};
+    if (!work) return false;
+    const yuv_planes warped =
+        picture_of(work.band(0, size.height), work.band(size.height, work.height));
+    if (warp_picture(read_picture(input, size, split), warped, motion) < 0) return false;
+    write_picture(warped, output);
+    return true;
+  }
+
+ private:
+  ruk_size size;
+  owned_plane<uint8_t> split, work;
+};
+
+// A frame that is not warped stays as it is, unless its output is the same bytes in another format.
+bool pass_unwarped(const qz_frame& input, const qz_frame& output, int index) {
+  if (input.data != output.data || input.format == output.format) return true;
+  LX_CHECK_AS(entry, convert_nv12_to_yuv420(&input, &output) == 0, false, QZ_LX_LOGGER,
+              is_nv12(input) ? no_planar_input : no_nv12_output, index);
+  return true;
+}
+
+}  // namespace
+
+qz_lx_err qz_lx_image_registration(int base, frame_list inputs, frame_list outputs,
+                                   std::span<int32_t> flags) {
+  const int count = int(inputs.size());
+  const ruk_size size = luma_of(*inputs[base]).size();
+  if (const qz_lx_err status = check_frames(inputs, outputs, size)) return status;
+  frame_warper warper(size);
+  for (int i = 0; i < count; i++) {
+    LX_CHECK(warper.prepare_for(*inputs[i]), QZ_LX_ERR_INTERNAL, QZ_LX_LOGGER, no_planar_input, i);
+  }
+  const owned_array<qz_lx_motion> motions = new_array<qz_lx_motion>(count);
+  if (!motions || !estimate_motions(inputs, base, size, motions.get(), flags))
+    return QZ_LX_ERR_NO_MEMORY;
+
+  stopwatch watch;
+  bool converted = true;
+  std::optional<uint32_t> failed;  // a bit for each of the first 32 frames
+  for (int i = 0; i < count; i++) {
+    if (i != base && !flags[i]) {
+      if (warper.warp(*inputs[i], motions[i], *outputs[i])) continue;
+      failed = failed.value_or(0) | (i < 32 ? 1u << i : 0);
+    }
+    converted &= pass_unwarped(*inputs[i], *outputs[i], i);
+  }
+  if (!converted) return QZ_LX_ERR_INTERNAL;
+  watch.lap("Warping        ", 2);
+  LX_CHECK(!failed, QZ_LX_ERR_INTERNAL, QZ_LX_LOGGER,
+           "Image registration failed for frame(s) 0x%02x.", *failed);
+  return QZ_LX_ERR_NONE;
+}

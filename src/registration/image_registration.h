@@ -1,0 +1,21 @@
+// Aligns the frames of a burst to one of them.
+#pragma once
+
+#include <span>
+
+#include "lx.h"
+
+// Writes each of `inputs`, warped onto frame `base` of them, into its output, which as a rule is
+// the same frame. All are nv12 or yuv420, each with its own stride; of one that is larger than the
+// base frame the top left is used.
+//
+// A flag is 1 for a frame whose motion was not found or exceeds the margins, else 0. Such a frame
+// is not written, nor is the base frame, nor one that could not be warped. Whatever the status,
+// every frame is whole and in the format that its record names.
+//
+// QZ_LX_ERR_BAD_ARGUMENT  a frame has another format or is too small; nothing is written.
+// QZ_LX_ERR_NO_MEMORY     none for the pyramids, or a buffer is smaller than its frame; likewise.
+// QZ_LX_ERR_INTERNAL      no memory to convert a frame, or some frames could not be warped.
+qz_lx_err qz_lx_image_registration(int base, std::span<const qz_frame* const> inputs,
+                                   std::span<const qz_frame* const> outputs,
+                                   std::span<int32_t> flags);
