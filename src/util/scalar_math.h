@@ -52,5 +52,16 @@ struct qz_lx_lut {
   int32_t mode;    // a qz_lx_lut_mode; with any other the curve is the identity
 };
 
+// The curve through the points (i, y(i)) for i = 0 ... last.
+template <class Function>
+qz_lx_lut tabulate(int last, uint8_t bits, qz_lx_lut_mode mode, const Function& y) {
+  qz_lx_lut lut = {{}, {}, uint16_t(last + 1), bits, mode};
+  for (int i = 0; i <= last; i++) {
+    lut.x[i] = i;
+    lut.y[i] = y(i);
+  }
+  return lut;
+}
+
 // A searched curve keeps its last value beyond its last point; the others must span `value`.
 uint16_t qz_lx_lut_eval(const qz_lx_lut& lut, uint16_t value);

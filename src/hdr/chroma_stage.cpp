@@ -1,0 +1,48 @@
+// Defaults and tuning of the chroma ramps, and their form for shifts.
+#include "hdr/chroma_stage.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "util/scalar_math.h"
+
+namespace {
+
+// A tuning byte chooses an entry by bands of 50.
+constexpr int band_width = 50;
+constexpr int32_t highlight_weights[] = {125, 100, 75, 50, 25, 0};
+constexpr int32_t ramp_widths[] = {8, 16, 32, 64, 128, 128};
+
+}  // namespace
+
+qz_lx_algo_status qz_lx_chroma_blend_default_config(std::span<qz_lx_chroma_stage> stages) {
+  const size_t frame_count = stages.size() + 1;
+  LX_CHECK(frame_count >= 2 && frame_count <= 5, QZ_LX_ALGO_FAILED, QZ_LX_CHROMA,
+           "Unsupported number of frames!!!");
+  std::ranges::fill(stages, qz_lx_chroma_stage{230, 250, 255, 50});
+  if (frame_count == 3) stages[1] = {80, 120, 255, 0};
+  return QZ_LX_ALGO_OK;
+}
+
+void qz_lx_chroma_tune_highlights_sat(uint8_t value, qz_lx_chroma_stage& stage) {
+  stage.weight_above = highlight_weights[value / band_width];
+}
+
+void qz_lx_chroma_tune_transient_width(uint8_t value, qz_lx_chroma_stage& stage) {
+  stage.ramp_start = stage.ramp_end - ramp_widths[value / band_width];
+}
+
+void qz_lx_chroma_stages_to_segments(std::span<const qz_lx_chroma_stage> stages,
+                                     qz_lx_chroma_segment* segments) {
+  for (const auto [start, end, below, above] : stages) {
+    const int32_t shift = std::bit_width(unsigned(std::max(end - start, 1))) - 1;
+    *segments++ = {start, below, above, start + (1 << shift), above - below, shift};
+  }
+}
+
+uint8_t ramp_weight(const qz_lx_chroma_segment& segment, int brightness) {
+  if (brightness < segment.start) return segment.weight_below;
+  if (brightness >= segment.end) return segment.weight_above;
+  return segment.weight_below +
+         qz_lx_round_shift((brightness - segment.start) * segment.slope, segment.shift);
+}

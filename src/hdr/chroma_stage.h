@@ -1,0 +1,40 @@
+// The colours of the exposures are blended one after another. How much of a later one enters the
+// running result follows a ramp over its brightness, the largest of a pixel's R, G and B.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "base/status.h"
+
+// Stage k is the ramp of frame k + 1. Weights are that frame's share, of 256.
+struct qz_lx_chroma_stage {
+  int32_t ramp_start;
+  int32_t ramp_end;  // above the start
+  int32_t weight_below;
+  int32_t weight_above;
+};
+
+// The stages of a burst of one frame more: QZ_LX_ALGO_FAILED unless that makes 2 to 5.
+qz_lx_algo_status qz_lx_chroma_blend_default_config(std::span<qz_lx_chroma_stage> stages);
+
+// The higher the byte, the less of a frame's highlights is taken, and the sooner its ramp starts.
+void qz_lx_chroma_tune_highlights_sat(uint8_t value, qz_lx_chroma_stage& stage);
+void qz_lx_chroma_tune_transient_width(uint8_t value, qz_lx_chroma_stage& stage);
+
+// A stage with its ramp shortened to a power of two, so that a shift divides by its width.
+struct qz_lx_chroma_segment {
+  int32_t start;
+  int32_t weight_below;
+  int32_t weight_above;
+  int32_t end;    // start + 2^shift
+  int32_t slope;  // over the whole ramp
+  int32_t shift;
+};
+
+// A segment for each stage.
+void qz_lx_chroma_stages_to_segments(std::span<const qz_lx_chroma_stage> stages,
+                                     qz_lx_chroma_segment* segments);
+
+// The weight in the firmware's arithmetic.
+uint8_t ramp_weight(const qz_lx_chroma_segment& segment, int brightness);

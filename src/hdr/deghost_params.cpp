@@ -1,0 +1,179 @@
+// The colour histograms of a frame, and the tables, bounds and ramps that follow from two of them.
+#include "hdr/deghost_params.h"
+
+#include <algorithm>
+#include <mutex>
+#include <tuple>
+
+#include "kit/stat/color.h"
+#include "util/frame.h"
+#include "util/owned_plane.h"
+#include "util/planar_image.h"
+#include "util/plane_ops.h"
+
+namespace {
+
+constexpr int cdf_bits = 28;
+
+// A 4:2:0 picture. Where `v` is empty, `u` holds pairs of U and V.
+using picture = yuv_planes<const uint8_t>;
+
+// Takes bands of a picture through RGB to their histograms while they are in the cache.
+class band_counter {
+ public:
+  explicit band_counter(ruk_size size) : rgb(size), chroma(size.width / 2, size.height) {}
+
+  ruk_status count(picture from, int first, int last, rgb_histograms& out) const {
+    if (!rgb || !chroma) return rukStsNoMemErr;
+    const int rows = last - first;
+    picture band = {from.y.band(first, last), from.u.band(first / 2, last / 2), {}};
+    if (!from.v.empty()) {
+      band.v = from.v.band(first / 2, last / 2);
+    } else {
+      const plane<uint8_t> u = chroma.band(0, rows / 2);
+      const plane<uint8_t> v = chroma.band(rows / 2, rows);
+      split_chroma(band.u, u, v);
+      band = {band.y, u, v};
+    }
+    const uint8_t* const src[] = {band.y.data, band.u.data, band.v.data};
+    const int src_steps[] = {band.y.step, band.u.step, band.v.step};
+    uint8_t* const dst[] = {rgb.r.data, rgb.g.data, rgb.b.data};
+    const ruk_status status =
+        ruk_yuv420_to_rgb_8u_p3(src, src_steps, dst, rgb.r.step, {rgb.r.width, rows});
+    if (status < 0) return status;
+    for (int c = 0; c < 3; c++) {
+      if (qz_lx_compute_histogram(rgb[c].band(0, rows), out[c]) != 0) return rukStsNoMemErr;
+    }
+    return rukStsNoErr;
+  }
+
+ private:
+  owned_rgb_planes<uint8_t> rgb;
+  owned_plane<uint8_t> chroma;  // U above V
+};
+
+void add_to(qz_lx_hist256& sum, const qz_lx_hist256& part) {
+  for (int v = 0; v < 256; v++) sum.bins[v] += part.bins[v];
+  std::ranges::copy(part.levels, sum.levels);
+  sum.total += part.total;
+}
+
+ruk_status rgb_cdf(picture from, rgb_histograms& out) {
+  constexpr int band_pixels = 32 << 10;
+  const int width = from.y.width & ~1;
+  const int height = from.y.height & ~1;
+  if (width <= 0 || height <= 0) return rukStsSizeErr;
+  const int rows = std::clamp(band_pixels / width & ~1, 2, height);
+
+  out = {};
+  std::mutex adding;
+  shared_status status;
+  const auto make_counter = [&] { return band_counter({width, rows}); };
+  platform::parallel_each((height + rows - 1) / rows, make_counter, [&](auto& counter, int band) {
+    rgb_histograms part;
+    const int first = band * rows;
+    if (const ruk_status failure = counter.count(from, first, std::min(first + rows, height), part))
+      return status.report(failure);
+    const std::lock_guard lock(adding);
+    for (int c = 0; c < 3; c++) add_to(out[c], part[c]);
+  });
+  if (status.get() != rukStsNoErr) return status.get();
+  for (qz_lx_hist256& channel : out) qz_lx_hist256_cdf_lut_bits(channel, cdf_bits);
+  return rukStsNoErr;
+}
+
+// For each level of the reference, the other frame's that has as many pixels below it.
+qz_lx_lut matching_table(const qz_lx_hist256& reference, const qz_lx_hist256& other) {
+  int found = 0;
+  return tabulate(256, 8, qz_lx_lut_uniform, [&](int level) {
+    if (level == 256) return 255;
+    return found = find_nearest_level(other.lut, reference.lut[level], found).index;
+  });
+}
+
+// The bounds of the matched reference and of the other frame: `range`, and no more of it than
+// what the reference's levels within it become.
+std::pair<level_range, level_range> bounds_of(level_range range, int32_t margin,
+                                              const qz_lx_hist256& reference,
+                                              const qz_lx_hist256& other) {
+  const nearest_level lowest = find_nearest_level(other.lut, reference.lut[range.low], 0);
+  const int highest = find_nearest_level(other.lut, reference.lut[range.high], lowest.next).index;
+  const int low = std::max(range.low, lowest.index);
+  if (highest < range.high) return {{low, highest}, {low, highest - margin}};
+  return {{low, range.high - margin}, {low, range.high}};
+}
+
+// Leads the last `count` entries of the three tables to one value, so that white stays grey.
+void ramp_highlights(qz_lx_lut (&luts)[3], int count) {
+  constexpr const char* function = "qz_lx_init_deghost_params";
+  int starts[3];
+  for (int c = 0; c < 3; c++) starts[c] = luts[c].y[255 - count];
+  LX_LOG_AS(function, DEBUG, QZ_LX_DEGHOST, "max_r=%d, max_g=%d, max_b=%d\n", starts[0], starts[1],
+            starts[2]);
+  const int top = std::ranges::max(starts);
+  float steps[3];
+  for (int c = 0; c < 3; c++) {
+    steps[c] = float(top - starts[c]) / float(count);
+    for (int k = 0; k < count; k++) luts[c].y[255 - k] = uint16_t(top - steps[c] * k);
+  }
+  LX_LOG_AS(function, DEBUG, QZ_LX_DEGHOST, "step_r=%.1f, step_g=%.1f, step_b=%.1f\n", steps[0],
+            steps[1], steps[2]);
+  for (int v = 0; v < 256; v++) {
+    LX_LOG_AS(function, TRACE, QZ_LX_DEGHOST, "%d:....lut_r=%d, lut_g=%d, lut_b=%d\n", v,
+              luts[0].y[v], luts[1].y[v], luts[2].y[v]);
+  }
+}
+
+ghost_ramp ramp_between(int low, int high) {
+  constexpr int shift = 7;
+  const int gain = high > low ? int(255.0f / float(high - low) * (1 << shift)) : 0;
+  return {low, high, std::min(gain, 8191), shift};
+}
+
+}  // namespace
+
+ruk_status qz_lx_calc_deghost_rgb_cdf_qz(const qz_frame& frame, rgb_histograms& out) {
+  const bool nv12 = frame.format == qz_frame_format_nv12;
+  if (!nv12 && frame.format != qz_frame_format_yuv420) return rukStsBadArgErr;
+  const ruk_status status =
+      rgb_cdf(nv12 ? picture{luma_of(frame), chroma_pairs_of(frame), {}} : planes_of(frame), out);
+  LX_CHECK(status != rukStsNoMemErr, status, QZ_LX_DEGHOST, "Out of memory!");
+  LX_CHECK_KIT(status, QZ_LX_DEGHOST);
+  return rukStsNoErr;
+}
+
+qz_lx_algo_status qz_lx_calc_deghost_rgb_cdf(const qz_lx_planar_image& image, rgb_histograms& out) {
+  if (image.type != qz_lx_planar_nv12 && image.type != qz_lx_planar_yuv420)
+    return QZ_LX_ALGO_BAD_ARGUMENT;
+  const bool even = (image.width | image.height) % 2 == 0;
+  const ruk_status status = even ? rgb_cdf(planes_of(image), out) : rukStsDoubleSize;
+  LX_CHECK(status != rukStsNoMemErr, QZ_LX_ALGO_NO_MEMORY, QZ_LX_DEGHOST,
+           "Memory allocation error");
+  if (status == rukStsNoErr) return QZ_LX_ALGO_OK;
+  LX_LOG_KIT(status, QZ_LX_DEGHOST);
+  return QZ_LX_ALGO_FAILED;
+}
+
+qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& config,
+                                               const rgb_histograms& reference,
+                                               const rgb_histograms& other, int32_t form) {
+  qz_lx_deghost_params params;
+  params.luma_erode_gain = config.luma_erode_gain;
+  params.chroma_erode_gain = config.chroma_erode_gain;
+  params.luma_dilate_gain = config.luma_dilate_gain;
+  params.chroma_dilate_gain = config.chroma_dilate_gain;
+  params.reliability_map = config.reliability_map;
+  params.joint_saturation = config.joint_saturation;
+  params.selection_mode = config.selection_mode;
+  params.form = form;
+  params.luma_ramp = ramp_between(config.luma_low, config.luma_high);
+  params.chroma_ramp = ramp_between(config.chroma_low, config.chroma_high);
+  for (int c = 0; c < 3; c++) {
+    params.luts[c] = matching_table(reference[c], other[c]);
+    std::tie(params.ref_bounds[c], params.other_bounds[c]) =
+        bounds_of(config.channel_ranges[c], config.channel_margins[c], reference[c], other[c]);
+  }
+  if (config.highlight_ramp == 1 && config.highlight_ramp_count != 0)
+    ramp_highlights(params.luts, config.highlight_ramp_count);
+  return params;
+}

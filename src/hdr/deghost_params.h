@@ -1,0 +1,48 @@
+// What the deghosting knows of a pair of frames before it looks at their pixels: how the levels of
+// the reference appear in the other exposure, and where either can be trusted.
+#pragma once
+
+#include <array>
+
+#include "hdr/deghost_config.h"
+#include "util/histogram.h"
+#include "util/scalar_math.h"
+
+// Of R, G and B, with cumulative tables of 28 bits.
+using rgb_histograms = std::array<qz_lx_hist256, 3>;
+
+// Of an nv12 or yuv420 frame, without an odd last row or column; any other format is
+// rukStsBadArgErr.
+ruk_status qz_lx_calc_deghost_rgb_cdf_qz(const qz_frame& frame, rgb_histograms& out);
+
+// The same for an image of these two types, whose sides must be even.
+qz_lx_algo_status qz_lx_calc_deghost_rgb_cdf(const qz_lx_planar_image& image, rgb_histograms& out);
+
+// From a difference to a ghost value: 0 at `low`, rising by gain / 2^shift to 255 at `high`.
+struct ghost_ramp {
+  int32_t low;
+  int32_t high;
+  int32_t gain;  // at most 8191
+  int32_t shift;
+};
+
+// Fields that the configuration has too are copies.
+struct qz_lx_deghost_params {
+  uint8_t luma_erode_gain;
+  uint8_t chroma_erode_gain;
+  uint8_t luma_dilate_gain;
+  uint8_t chroma_dilate_gain;
+  int32_t reliability_map;
+  qz_lx_lut luts[3];  // R, G, B: y[v] is the other frame's level for level v of the reference
+  ghost_ramp luma_ramp;
+  ghost_ramp chroma_ramp;
+  level_range ref_bounds[3];    // well exposed in the reference, once that is matched
+  level_range other_bounds[3];  // and in the other frame
+  int32_t joint_saturation;
+  int32_t form;  // of the ghost maps' arithmetic on the reference target: 0 is the firmware's
+  int32_t selection_mode;
+};
+
+qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& config,
+                                               const rgb_histograms& reference,
+                                               const rgb_histograms& other, int32_t form = 0);

@@ -1,0 +1,21 @@
+// The irradiance map: the light of the scene in linear RGB, on the scale of the last exposure.
+#pragma once
+
+#include <span>
+
+#include "hdr/chroma_stage.h"
+#include "util/scalar_math.h"
+
+// The arithmetic of the conversion to RGB and of the weights.
+enum class irradiance_mode {
+  firmware = 0,  // fixed point, and ramps shortened to a power of two
+  host = 1,      // single precision, and ramps of their whole width
+};
+
+// Blends yuv420 frames of rising exposure, none smaller than `irradiance`, into that frame: three
+// planes of 16 bits, laid out as planar16. There is a stage for each frame after the first; of one
+// frame alone no map is written.
+ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
+                                         const qz_frame& irradiance,
+                                         std::span<const qz_lx_chroma_stage> stages,
+                                         const qz_lx_lut& inverse, irradiance_mode mode);

@@ -1,0 +1,37 @@
+// The two curves of the luma weights as tables.
+#include "hdr/luma_weights.h"
+
+#include <algorithm>
+
+namespace {
+
+uint16_t weight_of(float share) {
+  return std::clamp(round_half_away(share * (1 << luma_weight_bits)), 0, full_luma_weight);
+}
+
+// Level up to the first knee, straight to the second and level from there, at every luma.
+qz_lx_lut ramp_table(uint16_t low_knee, uint16_t high_knee, uint16_t below, uint16_t above) {
+  const qz_lx_lut curve = {{0, low_knee, high_knee, 256},
+                           {below, below, above, above},
+                           4,
+                           luma_weight_bits,
+                           qz_lx_lut_searched};
+  return tabulate(256, luma_weight_bits, qz_lx_lut_searched,
+                  [&](int luma) { return qz_lx_lut_eval(curve, luma); });
+}
+
+}  // namespace
+
+qz_lx_algo_status qz_lx_weights_init(qz_lx_luma_weights& out, int frame_count,
+                                     const qz_lx_luma_config& config) {
+  LX_CHECK(frame_count <= 3, QZ_LX_ALGO_BAD_ARGUMENT, QZ_LX_LUMA_BLEND_ENGINE_CPU,
+           "Lumaproc weight initialization: Unsupported number of frames!!!");
+  LX_CHECK(frame_count == 3, QZ_LX_ALGO_BAD_ARGUMENT, QZ_LX_LUMA_BLEND_ENGINE_CPU,
+           "Currently unsupported number of frames!");
+  out.tables[0] = ramp_table(std::min(config.mid_tones_knee_low / 2, 256),
+                             std::min(config.mid_tones_knee_high / 2, 256), 0,
+                             weight_of(config.highlights_weight));
+  out.tables[1] = ramp_table(config.shadows_knee_low, config.shadows_knee_high,
+                             weight_of(1 - config.shadows_weight), full_luma_weight);
+  return QZ_LX_ALGO_OK;
+}
