@@ -33,10 +33,36 @@ float glass(point p) {
   return std::max(window(p) + 0.035f, -std::min(mullions, transoms));
 }
 
+// The distance from the cat on the sill, as far as it matters.
+float cat_outline(point p, float pixel) {
+  float outline = 1;
+  if (box{1.8, 1.15, 2.25, 1.95}(p) > 2 * pixel) return outline;
+  constexpr stroke body = {{2.0, 1.525}, {2.022, 1.41}, 0.09, 0.056};
+  constexpr stroke head = {{2.024, 1.325}, {2.042, 1.325}, 0.048, 0.048};
+  constexpr stroke ears_and_tail[] = {{{2.003, 1.305}, {1.99, 1.252}, 0.024, 0.004},
+                                      {{2.063, 1.305}, {2.076, 1.252}, 0.024, 0.004},
+                                      {{1.99, 1.6}, {1.968, 1.69}, 0.019, 0.016},
+                                      {{1.968, 1.69}, {1.968, 1.755}, 0.016, 0.015},
+                                      {{1.968, 1.755}, {1.988, 1.795}, 0.015, 0.014},
+                                      {{1.988, 1.795}, {2.025, 1.805}, 0.014, 0.012}};
+  for (const stroke& part : ears_and_tail) outline = std::min(outline, part(p));
+  const float neck = saturate(1 - std::abs(body(p) - head(p)) / 0.04f);
+  return std::min(outline, std::min(body(p), head(p)) - 0.01f * neck * neck);
+}
+
 // The sun's share at a place `out` from the far wall. Shadows soften on their way.
 float sunshine(point p, float out, float pixel) {
-  const float blur = 0.004f + 0.014f * out + 4 * pixel;
-  return ramp(glass(p + point{0.42f, -1.08f} * out), blur, -blur);
+  const float blur = 0.004f + 0.009f * out + 4 * pixel;
+  const point entry = p + point{0.3f, -1.0f} * out;
+  return ramp(std::max(glass(entry), -cat_outline(entry, pixel)), blur, -blur);
+}
+
+// Dust in the sunbeams.
+rgb haze(const canvas& c) {
+  const float across = (c.at.x - 3.4f) / std::max(c.at.y + 1.2f, 1.f);
+  const float beam = ramp(across, -0.72, -0.55) * ramp(across, -0.1, -0.25) *
+                     ramp(c.at.y, 1.2, 1.7) * ramp(c.at.y, 2.9, 1.7);
+  return sunlight * (0.028f * beam * (1 + 0.7f * bumps({22 * across, 3})));
 }
 
 // What the room throws back at the far wall and at what stands before it.
@@ -170,16 +196,9 @@ void plant(canvas& c) {
 }
 
 void cat(canvas& c) {
-  if (!c.sees({1.8, 1.15, 2.25, 1.95})) return;
-  constexpr stroke parts[] = {
-      {{2.0, 1.53}, {2.02, 1.4}, 0.09, 0.052},      {{2.022, 1.315}, {2.042, 1.315}, 0.047, 0.047},
-      {{2.0, 1.295}, {1.988, 1.238}, 0.023, 0.003}, {{2.062, 1.295}, {2.076, 1.238}, 0.023, 0.003},
-      {{1.99, 1.6}, {1.965, 1.7}, 0.017, 0.015},    {{1.965, 1.7}, {1.975, 1.78}, 0.015, 0.014},
-      {{1.975, 1.78}, {2.015, 1.82}, 0.014, 0.012}};
-  float outline = 1;
-  for (const stroke& part : parts) outline = std::min(outline, part(c.at));
+  const float outline = cat_outline(c.at, c.pixel);
   c.paint(outline, [&] {
-    const float rim = falloff(outline, 0.008f + c.pixel) * ramp(c.at.y, 1.62, 1.45);
+    const float rim = falloff(outline, 0.004f + c.pixel) * ramp(c.at.y, 1.62, 1.45);
     return (rgb{0.02, 0.014, 0.011} + sunlight * (0.3f * rim)) * (1 + 0.25f * c.grain(40, 0.9));
   });
 }
@@ -229,7 +248,7 @@ void poster(canvas& c) {
 }
 
 void books(canvas& c) {
-  if (!c.sees(bookcase)) return;
+  if (!c.sees({bookcase.left, bookcase.top, 1.2, bookcase.bottom})) return;
   constexpr float shelf_height = 0.325, book_width = 0.043;
   const auto light = [&] { return glow(c.at) * (1 + 0.14f * c.grain(22, 0.9)); };
   const float down = c.at.y - bookcase.top - 0.012f;
@@ -250,6 +269,12 @@ void books(canvas& c) {
            (0.8f + 25 * to_next) * shade(shelf_height - up, 0.15, 0.9);
   });
   c.paint(bookcase(c.at), [&] { return oak * light() * 0.25f; });
+
+  // Its side runs back to the wall.
+  const float back = (c.at.x - bookcase.right) / (vanishing_point.x - bookcase.right);
+  const box side = {bookcase.right - 0.02f, mix(bookcase.top, vanishing_point.y, back),
+                    bookcase.right + 0.055f, mix(bookcase.bottom, vanishing_point.y, back)};
+  c.paint(side(c.at), [&] { return oak * light() * 2.2f; });
 }
 
 // The room itself ---------------------------------------------------------------------------------
@@ -267,19 +292,19 @@ rgb floorboards(point p, float pixel, const canvas& c) {
 }
 
 rgb rug(point p, float border, const canvas& c) {
-  const float diamond = 0.35f * (to_grid(p.x - 1.9f, 0.4f) + to_grid(p.y - 1.3f, 0.4f));
-  rgb wool = mix(red * 0.75f, cream, c.inside(std::abs(diamond - 0.045f) - 0.005f));
+  const float diamond = 0.35f * (to_grid(p.x - 2.2f, 0.34f) + to_grid(p.y - 1.48f, 0.34f));
+  rgb wool = mix(rgb{0.36, 0.06, 0.04}, cream, c.inside(std::abs(diamond - 0.045f) - 0.005f));
   wool = mix(wool, teal, c.inside(diamond - 0.025f));
-  wool = mix(wool, ochre, c.inside(0.118f - diamond));
-  wool = mix(wool, navy, c.inside(0.4f * (-0.13f - border)));
+  wool = mix(wool, ochre, c.inside(0.098f - diamond));
+  wool = mix(wool, rgb{0.04, 0.08, 0.17}, c.inside(0.4f * (-0.13f - border)));
   wool = mix(wool, cream, c.inside(0.4f * (std::abs(std::abs(border + 0.075f) - 0.055f) - 0.01f)));
-  return wool * (1 + 0.16f * c.grain(20, 1.1));
+  return wool * (0.8f + 0.15f * c.grain(20, 1.1));
 }
 
 rgb floor(const canvas& c, circle ball) {
   const float scale = std::max((c.at.y - vanishing_point.y) / (floor_y - vanishing_point.y), 0.5f);
   const point p = {mix(vanishing_point.x, c.at.x, 1 / scale), eye_distance * (1 - 1 / scale)};
-  const float border = box{1.1, 0.85, 2.7, 1.85}(p);
+  const float border = box{1.39, 1.1, 3.01, 1.86}(p);
   const float on_rug = c.inside(0.4f * border);
   rgb colour = {};
   if (on_rug > 0) colour += on_rug * rug(p, border, c);
@@ -291,9 +316,9 @@ rgb floor(const canvas& c, circle ball) {
   };
   float open = shadow({3.66, 2.43}, 0.2, 0.6) * shade(bookcase(c.at), 0.08, 0.9);
   if (ball.radius > 0) {
-    open *= shadow(ball.centre + point{-0.2, 1} * ball.radius, 0.95f * ball.radius, 0.45);
+    open *= shadow(ball.centre + point{-0.2, 1.05} * ball.radius, ball.radius, 0.3);
   }
-  const float skylight = 0.03f + 0.5f * falloff(length(p - point{2.4, 0.9}), 0.85f);
+  const float skylight = 0.03f + 0.34f * falloff(length(p - point{2.4, 0.9}), 0.9f);
   const rgb light = daylight * skylight * shade(p.y, 0.5, 0.9) +
                     sunlight * (1.9f * sunshine({p.x, floor_y}, p.y, c.pixel));
   const float sheen =
@@ -311,8 +336,9 @@ rgb wall(point p, const canvas& c) {
   const float panel = std::max(to_grid(p.x - 0.05f, 0.44f) - 0.17f, std::abs(p.y - 1.86f) - 0.14f);
   const float grooves =
       std::min({std::abs(panel), std::abs(p.y - rail_y - 0.04f), std::abs(p.y - 2.06f)});
-  const rgb panels = cream * (0.8f - 0.38f * c.inside(grooves - 0.004f) - 0.08f * c.inside(panel));
-  return mix(panels, paper, c.inside(p.y - rail_y)) * (1 + 0.085f * c.grain(7, 0.95)) *
+  const rgb panels = rgb{0.85, 0.72, 0.52} *
+                     (0.85f - 0.38f * c.inside(grooves - 0.004f) - 0.08f * c.inside(panel));
+  return mix(panels, paper, c.inside(p.y - rail_y)) * (1 + 0.07f * c.grain(7, 1.05)) *
          shade(floor_y - p.y, 0.12, 0.6);
 }
 
@@ -338,6 +364,7 @@ void walls_and_floor(canvas& c, circle ball) {
 rgb room_light(point place, float pixel, circle ball) {
   canvas c = {place, pixel};
   beach_ball(c, ball);
+  c.light += c.open * haze(c);
   plant(c);
   cat(c);
   curtain(c, -1);
