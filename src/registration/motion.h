@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 
+#include "base/pixel_loop.h"
 #include "kit/core/types.h"
 
 struct position {
@@ -15,7 +16,7 @@ struct position {
 struct qz_lx_motion {
   double m[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 
-  position map(position from) const {
+  LX_INLINE position map(position from) const {
     const double depth = m[6] * from.x + m[7] * from.y + m[8];
     return {(m[0] * from.x + m[1] * from.y + m[2]) / depth,
             (m[3] * from.x + m[4] * from.y + m[5]) / depth};

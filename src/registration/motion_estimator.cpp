@@ -111,7 +111,7 @@ class motion_search {
   const int coarsest = config.search_levels - 1;
   const bool is_sparse = config.sampling == QZ_LX_ME_SPARSE;
   const motion_model& model = motion_model_of(config.model);
-  const window_reader read =
+  const window_reader& read =
       config.model == QZ_LX_ME_TRANSLATION ? qz_lx_window_translated : qz_lx_window_projective;
   const weight_function weigh = qz_lx_weight_function("tukey");
 

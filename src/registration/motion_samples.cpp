@@ -1,4 +1,4 @@
-// The windows through which two frames are compared, and the two ways of placing them.
+// The comparison at one point, and the two ways of choosing points: a grid and a sparse set.
 #include "registration/motion_samples.h"
 
 #include <algorithm>
@@ -6,99 +6,15 @@
 
 #include "registration/overlap.h"
 
-namespace {
-
-constexpr int window_side = 2 * window_radius + 1;
-
-// A Gaussian and its derivative along a row, in 2048ths.
-constexpr int smoothing[window_side][window_side] = {{3, 18, 31, 18, 3},
-                                                     {18, 127, 220, 127, 18},
-                                                     {31, 220, 380, 220, 31},
-                                                     {18, 127, 220, 127, 18},
-                                                     {3, 18, 31, 18, 3}};
-constexpr int derivative[window_side][window_side] = {{-8, -21, 0, 21, 8},
-                                                      {-55, -144, 0, 144, 55},
-                                                      {-95, -249, 0, 249, 95},
-                                                      {-55, -144, 0, 144, 55},
-                                                      {-8, -21, 0, 21, 8}};
-
-// The window whose pixel in row i and column j, counted from its corner, is pixel(i, j).
-template <class Pixel>
-window_values measure(Pixel pixel) {
-  int value = 0, dx = 0, dy = 0;
-  for (int i = 0; i < window_side; i++) {
-    for (int j = 0; j < window_side; j++) {
-      const int level = pixel(i, j);
-      value += smoothing[i][j] * level;
-      dx += derivative[i][j] * level;
-      dy += derivative[j][i] * level;
-    }
-  }
-  return {value >> 4, dx >> 4, dy >> 4};
-}
-
-// Whether the window around `centre` fits into a side. What is not a number does not.
-bool window_fits(double centre, int side) {
-  return centre >= window_radius && centre < side - window_radius;
-}
-
-}  // namespace
-
-window_values qz_lx_window_derivatives(plane<const uint8_t> image, ruk_point centre) {
-  const int left = centre.x - window_radius, top = centre.y - window_radius;
-  return measure([&](int i, int j) { return image[top + i][left + j]; });
-}
-
-std::optional<window_values> qz_lx_window_projective(plane<const uint8_t> frame, ruk_point centre,
-                                                     const qz_lx_motion& motion) {
-  const int left = centre.x - window_radius, top = centre.y - window_radius;
-  float us[window_side][window_side], vs[window_side][window_side];
-  bool inside = true;
-  for (int i = 0; i < window_side; i++) {
-    for (int j = 0; j < window_side; j++) {
-      const position moved = motion.map({double(left + j), double(top + i)});
-      const float u = us[i][j] = float(moved.x);
-      const float v = vs[i][j] = float(moved.y);
-      inside &= u >= 0 && u <= frame.width - 2 && v >= 0 && v <= frame.height - 2;
-    }
-  }
-  if (!inside) return {};
-
-  return measure([&](int i, int j) {
-    const int x = int(us[i][j]), y = int(vs[i][j]);
-    const float fx = us[i][j] - x, fy = vs[i][j] - y;
-    const auto column = [&](int at) { return (1 - fy) * frame[y][at] + fy * frame[y + 1][at]; };
-    return int(column(x) * (1 - fx) + column(x + 1) * fx);
-  });
-}
-
-std::optional<window_values> qz_lx_window_translated(plane<const uint8_t> frame, ruk_point centre,
-                                                     const qz_lx_motion& motion) {
-  const double whole_x = std::floor(motion.m[2]), whole_y = std::floor(motion.m[5]);
-  // The interpolation reads one more column and row.
-  if (!window_fits(centre.x + whole_x, frame.width - 1)) return {};
-  if (!window_fits(centre.y + whole_y, frame.height - 1)) return {};
-
-  const int left = centre.x + int(whole_x) - window_radius;
-  const int top = centre.y + int(whole_y) - window_radius;
-  const float fx = float(motion.m[2] - whole_x), fy = float(motion.m[5] - whole_y);
-  return measure([&](int i, int j) {
-    const uint8_t* const upper = frame[top + i] + left + j;
-    const uint8_t* const lower = frame[top + i + 1] + left + j;
-    return int((1 - fy) * (1 - fx) * upper[0] + (1 - fy) * fx * upper[1] +
-               (1 - fx) * fy * lower[0] + fx * fy * lower[1]);
-  });
-}
-
 std::optional<sample> compare_at(ruk_point at, plane<const uint8_t> reference,
                                  plane<const uint8_t> frame, const qz_lx_motion& motion,
-                                 window_reader read) {
+                                 const window_reader& read) {
   if (!window_fits(at.x, reference.width) || !window_fits(at.y, reference.height)) return {};
-  const std::optional<window_values> moved = read(frame, at, motion);
-  if (!moved) return {};
+  window_values moved;
+  if (!read(frame, at, motion, moved)) return {};
   const window_values still = qz_lx_window_derivatives(reference, at);
-  return sample{at, float(still.dx + moved->dx) / 2, float(still.dy + moved->dy) / 2,
-                float(moved->value - still.value)};
+  return sample{at, float(still.dx + moved.dx) / 2, float(still.dy + moved.dy) / 2,
+                float(moved.value - still.value)};
 }
 
 sample_grid grid_over_overlap(ruk_size size, const qz_lx_motion& motion, int wanted) {

@@ -1,41 +1,19 @@
-// Where two frames are compared, and what is seen there through a window of 5 x 5 pixels.
+// Where two frames are compared, and how they differ there.
 #pragma once
 
-#include <array>
 #include <optional>
-#include <span>
 
 #include "registration/global_motion.h"
 #include "registration/motion_model.h"
+#include "registration/window_loops.h"
 
 inline constexpr int least_samples = 400;
 inline constexpr int most_samples = 1200;
 
-// From the centre of a window to its edge.
-inline constexpr int window_radius = 2;
-
-// Smoothed, in 128ths of a grey level.
-struct window_values {
-  int value, dx, dy;
-};
-
-// The window lies inside the image.
-window_values qz_lx_window_derivatives(plane<const uint8_t> image, ruk_point centre);
-
-// The same for a window of the reference as `frame` shows it under a motion, interpolated and
-// rounded down. None where that needs pixels which the frame does not have.
-using window_reader = std::optional<window_values> (*)(plane<const uint8_t> frame, ruk_point centre,
-                                                       const qz_lx_motion& motion);
-std::optional<window_values> qz_lx_window_projective(plane<const uint8_t> frame, ruk_point centre,
-                                                     const qz_lx_motion& motion);
-// Of the motion only its shift counts.
-std::optional<window_values> qz_lx_window_translated(plane<const uint8_t> frame, ruk_point centre,
-                                                     const qz_lx_motion& motion);
-
 // None where the window leaves the reference or the frame.
 std::optional<sample> compare_at(ruk_point at, plane<const uint8_t> reference,
                                  plane<const uint8_t> frame, const qz_lx_motion& motion,
-                                 window_reader read);
+                                 const window_reader& read);
 
 // Points `step` apart, from `first` on.
 struct sample_grid {

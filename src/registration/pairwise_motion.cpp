@@ -1,0 +1,92 @@
+// A pair is a burst of two, whose first frame is the reference.
+#include "registration/pairwise_motion.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "base/status.h"
+#include "platform/parallel.h"
+#include "registration/global_motion.h"
+#include "registration/multires_pyramid.h"
+
+namespace {
+
+using pyramid = pyramid_levels<const uint8_t>;
+
+// In the order of qz_lx_global_me_model.
+constexpr qz_lx_me_model models[] = {QZ_LX_ME_TRANSLATION, QZ_LX_ME_RIGID, QZ_LX_ME_AFFINE,
+                                     QZ_LX_ME_PROJECTIVE};
+
+// log2(width / 64), rounded up.
+int deepest_search(int width) { return int(std::bit_width(unsigned(std::max(width, 1) - 1))) - 6; }
+
+bool have_one_geometry(const pyramid& first, const pyramid& second, int levels) {
+  for (int level = 0; level < std::min(levels, max_pyramid_depth); level++) {
+    const plane<const uint8_t> a = first[level], b = second[level];
+    if (a.step != b.step || a.width != b.width || a.height != b.height) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+qz_lx_err qz_lx_global_me_multires(qz_lx_global_me_output* output, const pyramid* first,
+                                   const pyramid* second, const qz_lx_global_me_params* params) {
+  stopwatch watch;
+  const scope_guard timing([&] { watch.lap("MotionEstMultiresolution"); });
+  LX_CHECK(first && second && params && output, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
+           "Uninitialized input/output arguments");
+  const auto [levels, model] = *params;
+  LX_CHECK(levels >= 1, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
+           "Number of provided pyramid levels must be at least 1");
+  LX_CHECK(have_one_geometry(*first, *second, levels), QZ_LX_ERR_BAD_ARGUMENT,
+           QZ_LX_WARP_ENGINE_REF, "Mismatch in the input container dimensions");
+  const auto [width, height] = (*first)[0].size();
+  LX_CHECK(levels <= deepest_search(width), QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
+           "Search pyramid depth too large, maximum is %d", deepest_search(width));
+
+  const bool is_supported = model >= 0 && model < std::ssize(models);
+  const pyramid pyramids[] = {*first, *second};
+  const qz_lx_me_config config[] = {{.is_reference = 1},
+                                    {.enabled = 1,
+                                     .sample_levels = levels,
+                                     .search_levels = levels,
+                                     .model = is_supported ? models[model] : QZ_LX_ME_TRANSLATION}};
+  qz_lx_motion motions[2];
+  *output = {};
+  if (qz_lx_global_me_pyramids(pyramids, config, motions) != 0) {
+    LX_LOG(INFO, QZ_LX_WARP_ENGINE_REF, "Failed to estimate global motion using gaussian pyramids");
+    return QZ_LX_ERR_NONE;
+  }
+  LX_CHECK(is_supported, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
+           "Unsupported motion model specified");
+  *output = {motions[1], qz_lx_motion_exceeds_margins(width, height, motions[1])};
+  return QZ_LX_ERR_NONE;
+}
+
+qz_lx_err qz_lx_global_me(qz_lx_global_me_output* output, const qz_frame* first,
+                          const qz_frame* second, const qz_lx_global_me_params* params) {
+  if (!output) return QZ_LX_ERR_BAD_ARGUMENT;
+  stopwatch watch;
+  const scope_guard timing([&] { watch.lap("MotionEst"); });
+  LX_CHECK(first && second && params, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
+           "Uninitialized input/output arguments");
+  LX_CHECK(first->size == second->size && first->width == second->width &&
+               first->height == second->height,
+           QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
+           "Mismatch in the input container dimensions");
+  LX_CHECK(params->levels <= deepest_search(first->width), QZ_LX_ERR_BAD_ARGUMENT,
+           QZ_LX_WARP_ENGINE_REF, "Search pyramid depth too large, maximum is %d",
+           deepest_search(first->width));
+
+  multires_pyramid a, b;
+  platform::parallel_invoke([&] { a = multires_pyramid(luma_of(*first), params->levels); },
+                            [&] { b = multires_pyramid(luma_of(*second), params->levels); });
+  LX_CHECK(!a.lacks_buffer() && !b.lacks_buffer(), QZ_LX_ERR_NO_MEMORY, QZ_LX_WARP_ENGINE_REF,
+           "Failed to allocate gaussian pyramids");
+  LX_CHECK(a && b, QZ_LX_ERR_NO_MEMORY, QZ_LX_WARP_ENGINE_REF,
+           "Failed to allocate pyramid structures");
+  LX_CHECK(qz_lx_global_me_multires(output, &a, &b, params) == QZ_LX_ERR_NONE, QZ_LX_ERR_INTERNAL,
+           QZ_LX_WARP_ENGINE_REF, "Failed to estimate global motion");
+  return QZ_LX_ERR_NONE;
+}
