@@ -114,6 +114,8 @@ void qz_lx_log_uninit() {
   installed.reset();
 }
 
+bool qz_lx_log_is_installed() { return installed.has_value(); }
+
 int qz_lx_log_message(qz_lx_log_level level, const char* module, const char* function,
                       const char* source_line, const char* format, ...) {
   if (!installed) return -1;

@@ -40,6 +40,8 @@ struct qz_lx_log_config {
 int qz_lx_log_init(int32_t destination, const qz_lx_log_config& config);
 void qz_lx_log_uninit();
 
+bool qz_lx_log_is_installed();
+
 // Writes one line: 0, or -1 without a logger. May be called from any thread.
 int qz_lx_log_message(qz_lx_log_level level, const char* module, const char* function,
                       const char* line, const char* format, ...)

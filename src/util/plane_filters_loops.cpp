@@ -1,7 +1,7 @@
 // Exact window sums and the weighted blend.
 #include "util/plane_filters_loops.h"
 
-#include "kit/core/level.h"
+#include "util/lanes.h"
 #include "util/scalar_math.h"
 
 namespace LEVEL {
@@ -45,21 +45,21 @@ void filter_rows(plane<const T> windows, plane<T> dst, const filter_kernel& kern
   }
 }
 
-template <class Divide>
-void blend(const uint8_t* a, const uint8_t* b, const uint8_t* weight, uint8_t* dst, int count,
-           Divide divide) {
-#pragma GCC ivdep
-  for (ptrdiff_t x = 0; x < count; x++) {
-    const uint16_t sum = b[x] + divide(a[x] * weight[x]);
-    const uint16_t less = divide(b[x] * weight[x]);
-    dst[x] = uint8_t(min<uint16_t>(max(sum, less) - less, 255));
-  }
-}
-
-// Rounds a product of two bytes within 16 bits, which have room for half of up to 2^8.
-template <int Shift>
-uint16_t divide_product(uint16_t product) {
-  return uint16_t(product + (1 << (Shift - 1)) - 1 + (product >> Shift & 1)) >> Shift;
+// For a shift of 1 to 8, with which a product of two bytes is rounded within 16 bits.
+void blend_in_words(const uint8_t* a, const uint8_t* b, const uint8_t* weight, uint8_t* dst,
+                    int count, int shift) {
+  along<register_size>(count, [=](run at) {
+    const bytes first = load(a, at), second = load(b, at), weights = load(weight, at);
+    const auto blended = [=](int parity) {
+      const auto weighted = [=](bytes samples) {
+        const auto product =
+            unsigned_words(of_parity(samples, parity)) * unsigned_words(of_parity(weights, parity));
+        return words(round_shift(product, shift));
+      };
+      return weighted(first) - weighted(second) + of_parity(second, parity);
+    };
+    store(dst, at, interleaved(blended(0), blended(1)));
+  });
 }
 
 }  // namespace
@@ -74,12 +74,12 @@ void filter_rows_16u(plane<const uint16_t> windows, plane<uint16_t> dst, filter_
 
 void blend_row(const uint8_t* a, const uint8_t* b, const uint8_t* weight, uint8_t* dst, int count,
                int shift) {
-  const auto blend_by = [=](auto divide) { blend(a, b, weight, dst, count, divide); };
-  // The shifts of the compositions are worth lanes of 16 bits.
-  if (shift == 7) return blend_by([](uint16_t product) { return divide_product<7>(product); });
-  if (shift == 8) return blend_by([](uint16_t product) { return divide_product<8>(product); });
-  const int enough = min(shift, 17);  // to leave nothing of any product
-  blend_by([=](int32_t product) { return qz_lx_round_shift(product, enough); });
+  if (shift >= 1 && shift <= 8) return blend_in_words(a, b, weight, dst, count, shift);
+  shift = min(shift, 17);  // which leaves nothing of any product
+  for (ptrdiff_t x = 0; x < count; x++) {
+    dst[x] = saturate<uint8_t>(b[x] + qz_lx_round_shift(a[x] * weight[x], shift) -
+                               qz_lx_round_shift(b[x] * weight[x], shift));
+  }
 }
 
 }  // namespace LEVEL
