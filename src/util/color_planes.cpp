@@ -35,3 +35,11 @@ qz_lx_algo_status qz_lx_rgb_to_yuv420(rgb_planes<const uint8_t> src, yuv_planes<
                  [&](int first, int last) { rgb_to_yuv420_rows(src, dst, first, last); });
   return QZ_LX_ALGO_OK;
 }
+
+void qz_lx_yuv420_to_rgb_sse(yuv_planes<const uint8_t> src, rgb_planes<uint8_t> dst) {
+  parallel_bands(src.u.size(), [&](int first, int last) { blocks_to_rgb(src, dst, first, last); });
+}
+
+void qz_lx_rgb_to_yuv420_sse(rgb_planes<const uint8_t> src, yuv_planes<uint8_t> dst) {
+  parallel_bands(dst.u.size(), [&](int first, int last) { blocks_to_yuv(src, dst, first, last); });
+}

@@ -29,3 +29,8 @@ qz_lx_algo_status qz_lx_yuv420_to_rgb(yuv_planes<const uint8_t> src, rgb_planes<
 // By rgb_to_yuv_matrix, over the size of `src`. Chroma is the rounded mean of 2 x 2 pixels; of an
 // odd number of columns or rows it leaves out the first. Fails where that leaves no chroma.
 qz_lx_algo_status qz_lx_rgb_to_yuv420(rgb_planes<const uint8_t> src, yuv_planes<uint8_t> dst);
+
+// The same two in single precision, as HDR on the processor converts. An odd last row or column is
+// not written.
+void qz_lx_yuv420_to_rgb_sse(yuv_planes<const uint8_t> src, rgb_planes<uint8_t> dst);
+void qz_lx_rgb_to_yuv420_sse(rgb_planes<const uint8_t> src, yuv_planes<uint8_t> dst);

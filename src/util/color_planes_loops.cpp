@@ -1,7 +1,7 @@
-// Colour matrices in fixed point, from planes to planes in one pass.
+// Colour matrices, from planes to planes in one pass.
 #include "util/color_planes_loops.h"
 
-#include "kit/core/level.h"
+#include "util/bt601.h"
 #include "util/scalar_math.h"
 
 namespace LEVEL {
@@ -110,6 +110,29 @@ void rgb_to_yuv420_rows(rgb_planes<const uint8_t> src, yuv_planes<uint8_t> dst, 
     // Blocks are counted from the bottom, so that an odd row is left over at the top.
     if ((height - y) % 2 != 0) continue;
     chroma_row({src, left, y}, {src, left, y + 1}, dst.u[y / 2], dst.v[y / 2], width / 2);
+  }
+}
+
+void blocks_to_rgb(yuv_planes<const uint8_t> src, rgb_planes<uint8_t> dst, int first, int last) {
+  for (int y = first; y < last; y++) {
+    along(src.u.width, [&](run at) {
+      const rgb_block block = to_rgb(load_block(src, y, at));
+      for (int row = 0; row < 2; row++) {
+        for (int c = 0; c < 3; c++) store(dst[c][2 * y + row], at.twice(), block.of[row][c]);
+      }
+    });
+  }
+}
+
+void blocks_to_yuv(rgb_planes<const uint8_t> src, yuv_planes<uint8_t> dst, int first, int last) {
+  for (int y = first; y < last; y++) {
+    along(dst.u.width, [&](run at) {
+      rgb_block block;
+      for (int row = 0; row < 2; row++) {
+        for (int c = 0; c < 3; c++) block.of[row][c] = load(src[c][2 * y + row], at.twice());
+      }
+      store_block(dst, y, at, to_yuv(block));
+    });
   }
 }
 

@@ -93,7 +93,19 @@ LX_INLINE reals as_reals(longs value) {
   return {__builtin_convertvector(value.low, floats), __builtin_convertvector(value.high, floats)};
 }
 
-LX_INLINE reals as_reals(words value) { return as_reals(from_halves(value, value >> 15)); }
+LX_INLINE longs as_longs(words value) { return from_halves(value, value >> 15); }
+LX_INLINE reals as_reals(words value) { return as_reals(as_longs(value)); }
+
+LX_INLINE reals at_most(reals value, float limit) {
+  return {KIT_WIDEST(min_ps)(value.low, floats{} + limit),
+          KIT_WIDEST(min_ps)(value.high, floats{} + limit)};
+}
+
+// `mask` is the result of a comparison.
+LX_INLINE longs chosen(longs mask, longs where_set, longs elsewhere) {
+  return {mask.low < 0 ? where_set.low : elsewhere.low,
+          mask.high < 0 ? where_set.high : elsewhere.high};
+}
 
 // To the nearest, ties to even.
 LX_INLINE longs rounded(reals value) {

@@ -8,13 +8,20 @@
 #include "platform/parallel.h"
 #include "util/plane.h"
 
-// Runs body(first, last) over bands of the rows of a plane, side by side where the plane is large
-// enough for light work on it to be worth sharing.
+// The fewest pixels that are worth waking a worker for: of a copy, and of some nanoseconds a pixel.
+constexpr int light_work = 256 << 10;
+constexpr int heavy_work = 32 << 10;
+
+// Runs body(first, last) over bands of the rows of a plane, side by side where it is large enough.
 template <class Body>
-void parallel_bands(ruk_size size, const Body& body) {
-  constexpr int least_pixels = 256 << 10;
+void parallel_bands(ruk_size size, int least_pixels, const Body& body) {
   if (size.width <= 0) return;
   platform::parallel_for(0, size.height, std::max(least_pixels / size.width, 1), body);
+}
+
+template <class Body>
+void parallel_bands(ruk_size size, const Body& body) {
+  parallel_bands(size, light_work, body);
 }
 
 // A source whose type of sample follows from the destination, so that it may be given as writable.

@@ -1,0 +1,137 @@
+// Two walks over the frames, band by band: the first maps the ghosts, the second smooths the maps
+// and mixes the reference in.
+#include "hdr/deghost.h"
+
+#include "base/status.h"
+#include "hdr/deghost_loops.h"
+#include "util/dumps.h"
+#include "util/owned_plane.h"
+#include "util/tiles.h"
+
+namespace {
+
+// In blocks. The smoothing reaches 1 + 4 + 4 around a block, and luma shares look one further.
+constexpr int smoothing_reach = 9;
+constexpr int border = smoothing_reach + 1;
+
+constexpr int unit_gain = 16;
+constexpr int reliability_gain = 22;
+
+// `Count` planes of one size, in one allocation.
+template <int Count>
+class plane_stack {
+ public:
+  plane_stack(int width, int height) : all(width, Count * height), height(height) {}
+  explicit operator bool() const { return bool(all); }
+  plane<uint8_t> operator[](int i) const { return all.band(i * height, (i + 1) * height); }
+
+ private:
+  owned_plane<uint8_t> all;
+  int height;
+};
+
+// Runs body(scratch, band) over the bands of a map, whose rectangles count blocks.
+template <class Make, class Body>
+ruk_status deghost_roi_vec(ruk_size map, int band_height, const Make& make, const Body& body) {
+  const tile_grid bands = {map, {map.width, band_height}};
+  shared_status status;
+  platform::parallel_each(bands.count(), make, [&](const auto& scratch, int i) {
+    if (scratch) return body(scratch, bands[i]);
+    LX_LOG_AS("deghost_roi_vec", ERROR, QZ_LX_DEGHOST, "Out of memory!");
+    status.report(rukStsNoMemErr);
+  });
+  return status.get();
+}
+
+// The blocks of a picture in a rectangle that may reach beyond it. `room` is three rows high for
+// each of the rectangle's, and twice as wide.
+yuv_planes<const uint8_t> window_of(yuv_planes<const uint8_t> picture, ruk_rect blocks,
+                                    plane<uint8_t> room) {
+  const auto [x, y, width, height] = blocks;
+  const yuv_planes<uint8_t> window = {room.band(0, 2 * height),
+                                      room.region(0, 2 * height, width, height),
+                                      room.region(width, 2 * height, width, height)};
+  copy_window(picture.y, {2 * x, 2 * y}, window.y);
+  copy_window(picture.u, {x, y}, window.u);
+  copy_window(picture.v, {x, y}, window.v);
+  return window;
+}
+
+// Maps the frames, and a border around them in which they repeat their edges.
+ruk_status map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
+                      const ghost_maps<uint8_t>& raw) {
+  constexpr int band_height = 8;
+  const auto make = [&] { return plane_stack<2>(2 * raw.luma.width, 3 * band_height); };
+  return deghost_roi_vec(raw.luma.size(), band_height, make, [&](const auto& room, ruk_rect band) {
+    const ruk_rect blocks = {-border, band.y - border, band.width, band.height};
+    const frame_pair windows = {window_of(frames.reference, blocks, room[0]),
+                                window_of(frames.other, blocks, room[1])};
+    const auto reliability = raw.reliability.data ? raw.reliability.region(band) : raw.reliability;
+    deghost_roi_match_row(params, windows,
+                          {raw.luma.region(band), raw.chroma.region(band), reliability});
+  });
+}
+
+// The erosion drops what is weak or alone, the dilation grows the rest, and one without gain blurs
+// it. Returns the smoothed `part` of a map, which lies in `room`.
+plane<uint8_t> ghost_map_smooth(plane<uint8_t> part, int erode_gain, int dilate_gain,
+                                plane<uint8_t> room, plane<uint8_t> spare) {
+  const auto grown = [&](plane<uint8_t> in, int by) {
+    return in.region(0, 0, part.width + 2 * by, part.height + 2 * by);
+  };
+  qz_lx_ghost_map_erode(qz_lx_roi_shrink(part, -smoothing_reach), grown(room, 8), erode_gain);
+  qz_lx_ghost_map_dilate(grown(room, 8), grown(spare, 4), dilate_gain);
+  qz_lx_ghost_map_dilate(grown(spare, 4), grown(room, 0), unit_gain);
+  return grown(room, 0);
+}
+
+ruk_status replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
+                          const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
+  constexpr int band_height = 48;
+  const auto make = [&] { return plane_stack<3>(raw.luma.width, band_height + 2 * border); };
+  return deghost_roi_vec(dst.u.size(), band_height, make, [&](const auto& room, ruk_rect band) {
+    const ruk_rect part = {border, border + band.y, band.width + 1, band.height + 1};
+    ghost_maps<const uint8_t> smoothed = {};
+    smoothed.chroma = ghost_map_smooth(raw.chroma.region(part), params.chroma_erode_gain,
+                                       params.chroma_dilate_gain, room[0], room[2]);
+    smoothed.luma = ghost_map_smooth(raw.luma.region(part), params.luma_erode_gain,
+                                     params.luma_dilate_gain, room[1], room[2]);
+    if (raw.reliability.data) {
+      const plane<uint8_t> grown = room[2].region(0, 0, part.width, part.height);
+      qz_lx_ghost_map_dilate5(qz_lx_roi_shrink(raw.reliability.region(part), -2), grown,
+                              reliability_gain);
+      smoothed.reliability = grown;
+    }
+    const ruk_rect pixels = {0, 2 * band.y, 2 * band.width, 2 * band.height};
+    deghost_roi_blend_row(params, {frames.reference.region(pixels), frames.other.region(pixels)},
+                          smoothed, dst.region(pixels));
+  });
+}
+
+// An odd last column or row belongs to no block.
+void copy_odd_edges(plane<const uint8_t> src, plane<uint8_t> dst) {
+  const ruk_rect column = {src.width / 2 * 2, 0, src.width % 2, src.height};
+  const ruk_rect row = {0, src.height / 2 * 2, src.width, src.height % 2};
+  copy_plane(src.region(column), dst.region(column));
+  copy_plane(src.region(row), dst.region(row));
+}
+
+}  // namespace
+
+ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<const uint8_t> other,
+                              yuv_planes<uint8_t> dst, const qz_lx_deghost_params& params) {
+  const plane_stack<3> maps(dst.u.width + 2 * border, dst.u.height + 2 * border);
+  LX_CHECK(maps, rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
+  const ghost_maps<uint8_t> raw = {maps[0], maps[1],
+                                   params.reliability_map ? maps[2] : plane<uint8_t>{}};
+  const frame_pair frames = {reference, other};
+  const bool done = map_ghosts(frames, params, raw) == rukStsNoErr &&
+                    replace_ghosts(frames, params, raw, dst) == rukStsNoErr;
+  LX_CHECK(done, rukStsErr, QZ_LX_DEGHOST, "Error in deghosting roi processing");
+  copy_odd_edges(other.y, dst.y);
+
+  qz_lx_log_pgm_frame_8u_p1(3, dst.y, "deghosted_y");
+  qz_lx_log_pgm_frame_8u_p1(3, dst.u, "deghosted_u");
+  qz_lx_log_pgm_frame_8u_p1(3, dst.v, "deghosted_v");
+  return rukStsNoErr;
+}

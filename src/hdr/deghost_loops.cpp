@@ -1,0 +1,202 @@
+// Ghosts are found in RGB, where a table for each channel bridges the two exposures.
+#include "hdr/deghost_loops.h"
+
+#include "util/bt601.h"
+#include "util/lane_tables.h"
+
+namespace LEVEL {
+namespace {
+
+// Gives the reference the exposure of the other frame.
+class exposure_match {
+ public:
+  explicit exposure_match(const qz_lx_deghost_params& params) {
+    for (int c = 0; c < 3; c++) tables[c].assign(params.luts[c].y);
+  }
+
+  LX_INLINE rgb_block operator()(const yuv_block& reference) const {
+    rgb_block block = to_rgb(reference);
+    for (auto& row : block.of) {
+      for (int c = 0; c < 3; c++) row[c] = tables[c][row[c]];
+    }
+    return block;
+  }
+
+ private:
+  byte_table tables[3];
+};
+
+// Finding ghosts ----------------------------------------------------------------------------------
+
+LX_INLINE words block_mean(const rgb_block& block, int channel) {
+  const auto pair = [](bytes row) { return of_parity(row, 0) + of_parity(row, 1); };
+  return round_shift(pair(block.of[0][channel]) + pair(block.of[1][channel]), 2);
+}
+
+struct comparison {
+  reals difference[3];  // 0 in a channel that cannot tell
+  words reliable;
+};
+
+LX_INLINE comparison compare(const qz_lx_deghost_params& params, const rgb_block& matched,
+                             const rgb_block& other) {
+  words difference[3], not_dark[3], not_saturated[3];
+  for (int c = 0; c < 3; c++) {
+    const auto bound = [](int32_t level) { return all(uint8_t(level)); };
+    const words m = block_mean(matched, c);
+    const words o = block_mean(other, c);
+    difference[c] = m - o;
+    not_dark[c] = (o >= bound(params.other_bounds[c].low)) | (m >= bound(params.ref_bounds[c].low));
+    not_saturated[c] =
+        (o < bound(params.other_bounds[c].high)) | (m < bound(params.ref_bounds[c].high));
+  }
+  const words none_saturated = not_saturated[0] & not_saturated[1] & not_saturated[2];
+  const bool joint = params.joint_saturation;
+  const auto used = [&](int c) {
+    return as_reals(difference[c] & not_dark[c] & (joint ? none_saturated : not_saturated[c]));
+  };
+  return {{used(0), used(1), used(2)}, joint ? none_saturated : not_dark[1] & not_saturated[1]};
+}
+
+LX_INLINE words distance(const comparison& found, colour_weights by) {
+  const words signed_distance = weighted(found.difference, by);
+  return min(max(signed_distance, -signed_distance), all(255));
+}
+
+// Between its ends a ramp's gain keeps the product below 2^15.
+LX_INLINE words on_ramp(words distance, const ghost_ramp& ramp) {
+  const unsigned_words rise = unsigned_words(max(distance - all(ramp.low), all(0)));
+  const words value = words(round_shift(rise * uint16_t(ramp.gain), ramp.shift));
+  return distance > all(ramp.high) ? all(255) : value;
+}
+
+// Smoothing ---------------------------------------------------------------------------------------
+
+// Stores finish(mean of the square). The sums of its columns run down a stretch of the map.
+template <int Side, class Finish>
+void box_filter(plane<const uint8_t> src, plane<uint8_t> dst, Finish finish) {
+  constexpr int stretch = 1024;
+  constexpr uint16_t area = Side * Side;
+  for (int left = 0; left < dst.width; left += stretch) {
+    const int width = min(dst.width - left, stretch);
+    uint16_t sums[stretch + Side + lanes] = {};
+    for (int y = 0; y < Side - 1; y++) {
+      for (int x = 0; x < width + Side - 1; x++) sums[x] += src[y][left + x];
+    }
+    for (int y = 0; y < dst.height; y++) {
+      const uint8_t* const coming = src[y + Side - 1] + left;
+      const uint8_t* const leaving = src[y] + left;
+      uint8_t* const to = dst[y] + left;
+      for (int x = 0; x < width + Side - 1; x++) sums[x] += coming[x];
+      along(width, [&](run at) {
+        unsigned_words sum = {};
+        for (int i = 0; i < Side; i++) sum += load<unsigned_words>(sums + at.first + i);
+        store_words(to, at, finish((sum + uint16_t(area / 2)) / area));
+      });
+      for (int x = 0; x < width + Side - 1; x++) sums[x] -= leaving[x];
+    }
+  }
+}
+
+LX_INLINE words times(unsigned_words mean, int gain) {
+  return words(round_shift(mean * uint16_t(gain), 4));
+}
+
+// Mixing ------------------------------------------------------------------------------------------
+
+// value * share / 256
+LX_INLINE words part_of(words value, words share) {
+  return words(round_shift(unsigned_words(value) * unsigned_words(share), 8));
+}
+
+LX_INLINE words mixed(words other, words matched, words share) {
+  return other + part_of(matched, share) - part_of(other, share);
+}
+
+// The shares of the reference in a block: those of luma by row and parity.
+struct block_shares {
+  words y[2][2];
+  words chroma;
+};
+
+LX_INLINE block_shares shares_at(const ghost_maps<const uint8_t>& maps, int row, run at) {
+  const auto share = [&](plane<const uint8_t> ghosts, int right, int down) {
+    const auto from = [&](plane<const uint8_t> map) {
+      return load_words(map[row + down] + right, at);
+    };
+    return part_of(from(ghosts), maps.reliability.data ? from(maps.reliability) : all(255));
+  };
+  const words a = share(maps.luma, 0, 0), b = share(maps.luma, 1, 0);
+  const words c = share(maps.luma, 0, 1), d = share(maps.luma, 1, 1);
+  return {{{a, round_shift(a + b, 1)}, {round_shift(a + c, 1), round_shift(a + b + c + d, 2)}},
+          share(maps.chroma, 0, 0)};
+}
+
+LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
+                          const block_shares& shares) {
+  const auto luma = [&](int row) {
+    const auto half = [&](int parity) {
+      return mixed(of_parity(other.y[row], parity), of_parity(matched.y[row], parity),
+                   shares.y[row][parity]);
+    };
+    return interleaved(half(0), half(1));
+  };
+  return {{luma(0), luma(1)},
+          mixed(other.u, matched.u, shares.chroma),
+          mixed(other.v, matched.v, shares.chroma)};
+}
+
+}  // namespace
+
+[[gnu::flatten]] void deghost_roi_match_row(const qz_lx_deghost_params& params,
+                                            const frame_pair& frames,
+                                            const ghost_maps<uint8_t>& raw) {
+  const exposure_match match(params);
+  for (int row = 0; row < raw.luma.height; row++) {
+    along(raw.luma.width, [&](run at) {
+      const comparison found = compare(params, match(load_block(frames.reference, row, at)),
+                                       to_rgb(load_block(frames.other, row, at)));
+      // These weights end a digit earlier than those of the conversion.
+      const words chroma = max(distance(found, {-0.16874f, -0.33126f, 0.5f}),
+                               distance(found, {0.5f, -0.41869f, -0.08131f}));
+      store_words(raw.luma[row], at, on_ramp(distance(found, luma_of_rgb), params.luma_ramp));
+      store_words(raw.chroma[row], at, on_ramp(chroma, params.chroma_ramp));
+      if (raw.reliability.data) store_words(raw.reliability[row], at, found.reliable & 255);
+    });
+  }
+}
+
+// No mean lies halfway between two integers, so the complement of a mean is the mean of
+// complements.
+void qz_lx_ghost_map_erode(plane<const uint8_t> src, plane<uint8_t> dst, int gain) {
+  box_filter<3>(src, dst, [=](unsigned_words mean) { return 255 - times(255 - mean, gain); });
+}
+
+void qz_lx_ghost_map_dilate5(plane<const uint8_t> src, plane<uint8_t> dst, int gain) {
+  box_filter<5>(src, dst, [=](unsigned_words mean) { return times(mean, gain); });
+}
+
+void qz_lx_ghost_map_dilate(plane<const uint8_t> src, plane<uint8_t> dst, int gain) {
+  box_filter<9>(src, dst, [=](unsigned_words mean) { return times(mean, gain); });
+}
+
+[[gnu::flatten]] void deghost_roi_blend_row(const qz_lx_deghost_params& params,
+                                            const frame_pair& frames,
+                                            const ghost_maps<const uint8_t>& smoothed,
+                                            const yuv_planes<uint8_t>& dst) {
+  const exposure_match match(params);
+  for (int row = 0; row < dst.u.height; row++) {
+    along(dst.u.width, [&](run at) {
+      const block_shares shares = shares_at(smoothed, row, at);
+      const auto& [top, bottom] = shares.y;
+      yuv_block block = load_block(frames.other, row, at);
+      // Most blocks hold no ghost.
+      if (any(top[0] | top[1] | bottom[0] | bottom[1] | shares.chroma)) {
+        block = mixed(block, to_yuv(match(load_block(frames.reference, row, at))), shares);
+      }
+      store_block(dst, row, at, block);
+    });
+  }
+}
+
+}  // namespace LEVEL

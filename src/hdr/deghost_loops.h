@@ -1,0 +1,37 @@
+// The pixel loops of deghost.h. A map has one byte for each block of 2 x 2 pixels.
+#pragma once
+
+#include "hdr/deghost_params.h"
+#include "util/plane.h"
+
+// How surely a block of the other frame shows something else than the reference does, from 0 to
+// 255.
+template <class T>
+struct ghost_maps {
+  plane<T> luma, chroma;
+  plane<T>
+      reliability;  // 0 where both frames are too bright or dark to tell; without data if unused
+};
+
+struct frame_pair {
+  yuv_planes<const uint8_t> reference, other;
+};
+
+// Compares the other frame with the reference as it would look at that frame's exposure.
+PIXEL_LOOP(void, deghost_roi_match_row, const qz_lx_deghost_params& params,
+           const frame_pair& frames, const ghost_maps<uint8_t>& raw);
+
+// The filters of maps: the mean of a square, times a gain in sixteenths, saturated. An erosion does
+// that to the complement. `src` is larger than `dst` by the square's radius on every side.
+PIXEL_LOOP(void, qz_lx_ghost_map_erode, plane<const uint8_t> src, plane<uint8_t> dst,
+           int gain);  // 3 x 3
+PIXEL_LOOP(void, qz_lx_ghost_map_dilate5, plane<const uint8_t> src, plane<uint8_t> dst,
+           int gain);  // 5 x 5
+PIXEL_LOOP(void, qz_lx_ghost_map_dilate, plane<const uint8_t> src, plane<uint8_t> dst,
+           int gain);  // 9 x 9
+
+// Writes the other frame with that look of the reference mixed in. The maps have a column and a row
+// more than the chroma.
+PIXEL_LOOP(void, deghost_roi_blend_row, const qz_lx_deghost_params& params,
+           const frame_pair& frames, const ghost_maps<const uint8_t>& smoothed,
+           const yuv_planes<uint8_t>& dst);

@@ -1,0 +1,18 @@
+// The pixel loop of luma_blend.h.
+#pragma once
+
+#include "util/plane.h"
+
+// One level of the fusion.
+struct fusion_level {
+  plane<const uint8_t> frames[3];   // this level of their Gaussian pyramids
+  plane<const uint8_t> coarser[3];  // the next one
+  plane<const uint8_t> fused_coarser;
+  plane<uint8_t> fused;
+  const uint16_t* dark_weights;  // by the luma of frame 0, out of 8192
+  const uint16_t* middle_weights;
+  int detail_gain;  // in sixteenths
+};
+
+// Makes the rows from `first` up to `last`.
+PIXEL_LOOP(void, luma_blend_gauss_level_sse, const fusion_level& level, int first, int last);

@@ -1,0 +1,352 @@
+// The pixel stages of HDR on the processor, against plain statements of their arithmetic.
+#include <cmath>
+
+#include "hdr/chroma_blend.h"
+#include "hdr/deghost.h"
+#include "hdr/instance.h"
+#include "hdr/luma_blend.h"
+#include "library_test.h"
+#include "registration/gaussian_pyramid.h"
+#include "util/color_planes.h"
+
+namespace {
+
+using triple = std::array<int, 3>;
+
+int rne(float value) { return int(std::nearbyint(value)); }
+int byte(int value) { return std::clamp(value, 0, 255); }
+int shifted(int value, int shift) { return qz_lx_round_shift(value, shift); }
+
+// Beyond its sides an image shows its nearest sample.
+struct image {
+  int width, height;
+  std::vector<int> samples;
+
+  template <class Rule>
+  image(int width, int height, Rule rule) : width(width), height(height) {
+    for (int i = 0; i < width * height; i++) samples.push_back(rule(i % width, i / width));
+  }
+  image(plane<const uint8_t> from)
+      : image(from.width, from.height, [&](int x, int y) { return from[y][x]; }) {}
+
+  int operator()(int x, int y) const {
+    return samples[std::clamp(y, 0, height - 1) * width + std::clamp(x, 0, width - 1)];
+  }
+};
+
+struct picture {
+  image y, u, v;
+  picture(const qz_frame& frame)
+      : y(planes_of(frame).y), u(planes_of(frame).u), v(planes_of(frame).v) {}
+
+  triple rgb(int column, int row) const {
+    const float luma = y(column, row);
+    const float cb = u(column >> 1, row >> 1) - 128, cr = v(column >> 1, row >> 1) - 128;
+    return {byte(rne(1.402f * cr + luma)), byte(rne((-0.344136f * cb + luma) + -0.714136f * cr)),
+            byte(rne(luma + 1.772f * cb))};
+  }
+};
+
+int weighted(triple rgb, float r, float g, float b) {
+  return rne(r * rgb[0] + g * rgb[1] + b * rgb[2]);
+}
+
+template <class Rule>
+int block_mean(int x, int y, Rule at) {
+  return byte(rne(
+      (at(2 * x, 2 * y) + at(2 * x + 1, 2 * y) + at(2 * x, 2 * y + 1) + at(2 * x + 1, 2 * y + 1)) *
+      0.25f));
+}
+
+// A sample of plane 0, 1 or 2 of the picture whose pixels are rgb(x, y).
+template <class Rgb>
+int yuv_sample(int channel, int x, int y, Rgb rgb) {
+  if (channel == 0) return byte(weighted(rgb(x, y), 0.299f, 0.587f, 0.114f));
+  return block_mean(x, y, [&](int column, int row) {
+    return 128 + (channel == 1 ? weighted(rgb(column, row), -0.168736f, -0.331264f, 0.5f)
+                               : weighted(rgb(column, row), 0.5f, -0.418688f, -0.081312f));
+  });
+}
+
+template <class Rule>
+void expect_planes(const qz_frame& frame, Rule sample) {
+  for (int channel = 0; channel < 3; channel++) {
+    const image made(planes_of(frame)[channel]);
+    const image expected(made.width, made.height,
+                         [&](int x, int y) { return sample(channel, x, y); });
+    EXPECT_TRUE(made.samples == expected.samples)
+        << frame.width << " x " << frame.height << ", plane " << channel;
+  }
+}
+
+test_frame planar(dice& roll, ruk_size size) {
+  return {roll, size.width, size.height, size.width + roll.between(0, 9), qz_frame_format_yuv420};
+}
+
+qz_lx_hdr_config default_config() {
+  qz_lx_hdr_config config;
+  qz_lx_hdr_init_config_v2(&config);
+  qz_lx_hdr_tune({}, config);
+  return config;
+}
+
+TEST(hdr_stages, colours_are_converted_in_single_precision) {
+  with_both_builds([] {
+    dice roll;
+    for (const ruk_size size : {ruk_size{2, 2}, {34, 4}, {318, 100}}) {
+      const test_frame frame = planar(roll, size), back = planar(roll, size);
+      const picture source(frame);
+      const test_plane r(roll, size.width, size.height), g(roll, size.width, size.height),
+          b(roll, size.width, size.height);
+      qz_lx_yuv420_to_rgb_sse(planes_of(frame), {r, g, b});
+      const auto rgb = [&](int x, int y) { return triple{r[y][x], g[y][x], b[y][x]}; };
+      for (int y = 0; y < size.height; y++) {
+        for (int x = 0; x < size.width; x++) ASSERT_EQ(rgb(x, y), source.rgb(x, y));
+      }
+      qz_lx_rgb_to_yuv420_sse({r, g, b}, planes_of(back));
+      expect_planes(back,
+                    [&](int channel, int x, int y) { return yuv_sample(channel, x, y, rgb); });
+    }
+  });
+}
+
+// Deghosting --------------------------------------------------------------------------------------
+
+struct plain_deghost {
+  static constexpr int border = 12;  // of the maps
+
+  picture reference, other;
+  const qz_lx_deghost_params& params;
+
+  triple matched(int x, int y) const {
+    triple rgb = reference.rgb(x, y);
+    for (int c = 0; c < 3; c++) rgb[c] = params.luts[c].y[rgb[c]];
+    return rgb;
+  }
+
+  // The luma ghost, the chroma ghost and the reliability of a block.
+  triple ghosts(int x, int y) const {
+    triple difference, not_dark, not_saturated;
+    for (int c = 0; c < 3; c++) {
+      const int m = block_mean(x, y, [&](int i, int j) { return matched(i, j)[c]; });
+      const int o = block_mean(x, y, [&](int i, int j) { return other.rgb(i, j)[c]; });
+      difference[c] = m - o;
+      not_dark[c] = o >= params.other_bounds[c].low || m >= params.ref_bounds[c].low;
+      not_saturated[c] = o < params.other_bounds[c].high || m < params.ref_bounds[c].high;
+    }
+    const bool none_saturated = not_saturated == triple{1, 1, 1};
+    for (int c = 0; c < 3; c++) {
+      difference[c] *= not_dark[c] && (params.joint_saturation ? none_saturated : not_saturated[c]);
+    }
+    const auto ramp = [&](const ghost_ramp& by, float r, float g, float b) {
+      const int distance = std::abs(weighted(difference, r, g, b));
+      return distance > by.high ? 255 : byte(shifted((distance - by.low) * by.gain, by.shift));
+    };
+    return {ramp(params.luma_ramp, 0.299f, 0.587f, 0.114f),
+            std::max(ramp(params.chroma_ramp, -0.16874f, -0.33126f, 0.5f),
+                     ramp(params.chroma_ramp, 0.5f, -0.41869f, -0.08131f)),
+            255 * (params.joint_saturation ? none_saturated : not_dark[1] && not_saturated[1])};
+  }
+
+  image map(int kind) const {
+    return {other.u.width + 2 * border, other.u.height + 2 * border,
+            [&](int x, int y) { return ghosts(x - border, y - border)[kind]; }};
+  }
+
+  static image filtered(const image& from, int side, int gain, int flip = 0) {
+    return {from.width, from.height, [&](int x, int y) {
+              int sum = 0;
+              for (int i = 0; i < side * side; i++)
+                sum += flip ^ from(x + i % side - side / 2, y + i / side - side / 2);
+              return flip ^ byte(rne(rne(sum * (1.0f / (side * side))) * (gain * 0.0625f)));
+            }};
+  }
+
+  image shares(int kind, int erode_gain, int dilate_gain) const {
+    const image smoothed =
+        filtered(filtered(filtered(map(kind), 3, erode_gain, 255), 9, dilate_gain), 9, 16);
+    const image reliability = filtered(map(2), 5, 22);
+    return {other.u.width + 1, other.u.height + 1, [&](int x, int y) {
+              const int trust = params.reliability_map ? reliability(x + border, y + border) : 255;
+              return shifted(smoothed(x + border, y + border) * trust, 8);
+            }};
+  }
+
+  void expect(const qz_frame& made) const {
+    const image luma = shares(0, params.luma_erode_gain, params.luma_dilate_gain);
+    const image chroma = shares(1, params.chroma_erode_gain, params.chroma_dilate_gain);
+    EXPECT_GT(std::ranges::max(luma.samples), 100);
+    expect_planes(made, [&](int channel, int x, int y) {
+      const int o = (channel == 0 ? other.y : channel == 1 ? other.u : other.v)(x, y);
+      const int m = yuv_sample(channel, x, y, [&](int i, int j) { return matched(i, j); });
+      const int share = channel > 0 ? chroma(x, y) : block_mean(0, 0, [&](int i, int j) {
+        return luma((x + i) / 2, (y + j) / 2);
+      });
+      return byte(o + shifted(share * m, 8) - shifted(share * o, 8));
+    });
+  }
+};
+
+// Patches of even colour with a little noise; `other` shares most of them.
+void paint_patches(dice& roll, const qz_frame& reference, const qz_frame& other) {
+  for (int channel = 0; channel < 3; channel++) {
+    const plane<uint8_t> a = planes_of(reference)[channel], b = planes_of(other)[channel];
+    const int side = channel == 0 ? 30 : 15, low = channel == 0 ? 0 : 100;
+    const image level(a.width / side + 1, a.height / side + 1,
+                      [&](int, int) { return roll.between(low, 270 - low); });
+    const image change(level.width, level.height, [&](int x, int y) {
+      return x + y == 0 ? -90 : roll.between(0, 5) == 0 ? roll.between(-25, 25) : 0;
+    });
+    for (int y = 0; y < a.height; y++) {
+      for (int x = 0; x < a.width; x++) {
+        a[y][x] = byte(level(x / side, y / side) + roll.between(-4, 4));
+        b[y][x] = a[y][x] + change(x / side, y / side);
+      }
+    }
+  }
+}
+
+TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
+  dice roll;
+  const qz_lx_hdr_config config = default_config();
+  for (const ruk_size size : {ruk_size{2, 2}, {162, 200}, {2082, 6}}) {
+    for (const qz_lx_deghost_config& settings : config.deghost_configs) {
+      const test_frame reference = planar(roll, size), other = planar(roll, size);
+      paint_patches(roll, reference, other);
+      rgb_histograms histograms;
+      qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), histograms);
+      qz_lx_deghost_params params = qz_lx_init_deghost_params(settings, histograms, histograms);
+      for (int c = 0; c < 3; c++) {
+        for (int v = 0; v < 256; v++) params.luts[c].y[v] = byte(v + roll.between(-2, 2));
+        params.ref_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
+        params.other_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
+      }
+      const auto deghosted = [&] {
+        dice same;
+        const test_frame made = planar(same, size);
+        EXPECT_EQ(
+            qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params), 0);
+        return made;
+      };
+      const test_frame made = deghosted();
+      plain_deghost{reference, other, params}.expect(made);
+      with_both_builds([&] { EXPECT_TRUE(deghosted().bytes == made.bytes); });
+    }
+  }
+}
+
+// Luma --------------------------------------------------------------------------------------------
+
+int expanded(const image& coarse, int x, int y) {
+  const auto taps = [](int fine, auto at) {
+    const int k = fine / 2;
+    return rne((fine % 2 == 0 ? at(k - 1) + 6 * at(k) + at(k + 1) : 4 * at(k) + 4 * at(k + 1)) *
+               0.125f);
+  };
+  return taps(
+      x, [&](int column) { return taps(y, [&](int row) { return 4 * coarse(column, row); }); });
+}
+
+image plain_fusion(const gaussian_pyramid (&frames)[3], int level,
+                   const qz_lx_lumaproc_params& params, const qz_lx_luma_weights& weights) {
+  const image zero(1, 1, [](int, int) { return 0; });
+  const bool top = level == frames[0].depth - 1;
+  const auto coarser = [&](int i) { return top ? zero : image(frames[i][level + 1]); };
+  const image coarse[] = {coarser(0), coarser(1), coarser(2),
+                          top ? zero : plain_fusion(frames, level + 1, params, weights)};
+  return {frames[0][level].width, frames[0][level].height, [&](int x, int y) {
+            const auto luma = [&](int i) { return frames[i][level][y][x]; };
+            const auto detail = [&](int i) {
+              return float(4 * luma(i) - expanded(coarse[i], x, y));
+            };
+            const int dark = weights.tables[0].y[luma(0)], raw = weights.tables[1].y[luma(1)];
+            const float sum = detail(0) * dark + detail(1) * shifted(raw * (8191 - dark), 13) +
+                              detail(2) * (8191 - raw);
+            int mixed = std::clamp(shifted(rne(sum), 13), -8191, 8191);
+            if (level < params.sharpening_levels)
+              mixed = shifted(mixed * (params.sharpness + 16), 4);
+            return byte(shifted(expanded(coarse[3], x, y) + mixed, 2));
+          }};
+}
+
+TEST(hdr_stages, lumas_are_fused_level_by_level) {
+  qz_lx_luma_weights weights;
+  qz_lx_weights_init(weights, 3, {});
+  const struct {
+    ruk_size size;
+    qz_lx_lumaproc_params params;
+  } cases[] = {
+      {{2, 2}, {3, 4, 0}}, {{101, 75}, {5, 4, 0}}, {{64, 40}, {2, 1, 32}}, {{2051, 9}, {1, 2, 7}}};
+  with_both_builds([&] {
+    dice roll;
+    for (const auto& [size, params] : cases) {
+      const auto any = [&, size = size] { return test_plane(roll, size.width, size.height); };
+      const test_plane<> frames[] = {any(), any(), any()}, fused = any();
+      ASSERT_EQ(
+          qz_lx_luma_processing_host({frames[0], frames[1], frames[2]}, fused, params, weights), 0);
+      gaussian_pyramid pyramids[3];
+      for (int i = 0; i < 3; i++)
+        qz_lx_build_gaussian_pyramid_sse(frames[i], params.levels, pyramids[i]);
+      EXPECT_TRUE(image(fused).samples == plain_fusion(pyramids, 0, params, weights).samples)
+          << size.width;
+    }
+  });
+}
+
+// Chroma ------------------------------------------------------------------------------------------
+
+triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
+                    const qz_lx_chroma_segment* segments, const tone_luts& tone) {
+  const int wanted = tone.inverse.y[luma];
+  triple mix = {};
+  for (size_t f = 0; f < frames.size(); f++) {
+    const triple codes = frames[f].rgb(x, y);
+    const triple linear = {tone.inverse.y[codes[0]], tone.inverse.y[codes[1]],
+                           tone.inverse.y[codes[2]]};
+    const int own = (rne(linear[0] * 1.701171875f) + rne(linear[1] * 5.7216796875f) +
+                     rne(linear[2] * 0.5771484375f)) >>
+                    3;
+    int share = 256;
+    if (f > 0) {
+      const auto [start, below, above, end, slope, shift] = segments[f - 1];
+      const int brightness = std::ranges::max(codes);
+      share = brightness < start ? below
+              : brightness > end ? above
+                                 : byte(below + (brightness - start) * (slope >> shift));
+    }
+    for (int c = 0; c < 3; c++) {
+      const int value =
+          own <= 8 ? wanted : shifted(linear[c] * std::min(rne(wanted * 1024.0f / own), 65535), 10);
+      mix[c] += shifted(share * value, 8) - shifted(share * mix[c], 8);
+    }
+  }
+  for (int& value : mix) value = tone.forward.y[std::min(value, 1023)] & 255;
+  return mix;
+}
+
+TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
+  qz_lx_chroma_segment segments[2];
+  qz_lx_chroma_stages_to_segments(default_config().chroma_stages, segments);
+  uint16_t steep[1024];
+  for (int i = 0; i < 1024; i++) steep[i] = uint16_t(std::sqrt(i * 66.0));  // ends above 255
+  with_both_builds([&] {
+    dice roll;
+    for (const auto& [width, count] : {std::pair{2, 3}, {34, 1}, {1080, 3}, {1084, 3}}) {
+      const tone_luts tone = build_tone_luts(width == 1084 ? steep : nullptr, 1024, "", "");
+      const ruk_size size = {width, 60};
+      const test_frame frames[] = {planar(roll, size), planar(roll, size), planar(roll, size)};
+      const test_frame output = planar(roll, size);
+      const std::vector<qz_frame> used(frames, frames + count);
+      const std::vector<picture> pictures(used.begin(), used.end());
+      const image luma(luma_of(output));
+      ASSERT_EQ(qz_lx_chroma_blend_host(used, luma_of(output), output, segments, tone), 0);
+      expect_planes(output, [&](int channel, int column, int row) {
+        return yuv_sample(channel, column, row, [&](int x, int y) {
+          return plain_colour(pictures, x, y, luma(x, y), segments, tone);
+        });
+      });
+    }
+  });
+}
+
+}  // namespace
