@@ -32,7 +32,8 @@ LX_INLINE words all(int value) { return words{} + int16_t(value); }
 template <class Register>
 LX_INLINE Register round_shift(Register value, int shift) {
   using lane = std::remove_reference_t<decltype(value[0])>;
-  return (value + lane((1 << (shift - 1)) - 1) + ((value >> shift) & 1)) >> shift;
+  const lane below_half = (1 << (shift - 1)) - 1;
+  return (value + below_half + ((value >> shift) & 1)) >> shift;
 }
 
 // Bytes and words ---------------------------------------------------------------------------------
