@@ -48,6 +48,8 @@ BENCHMARK_CAPTURE(convert_frame, nv12_copy, qz_frame_format_nv12, qz_frame_forma
     ->Apply(alone_and_shared);
 BENCHMARK_CAPTURE(convert_frame, planar_to_nv12, qz_frame_format_yuv420, qz_frame_format_nv12)
     ->Apply(alone_and_shared);
+BENCHMARK_CAPTURE(convert_frame, rgba_to_yuv444, qz_frame_format_rgba32, qz_frame_format_yuv444)
+    ->Apply(alone_and_shared);
 BENCHMARK_CAPTURE(convert_frame, yuv444_to_rgba, qz_frame_format_yuv444, qz_frame_format_rgba32)
     ->Apply(alone_and_shared);
 

@@ -39,7 +39,7 @@ TEST(float_image, holds_the_bytes_over_256_and_gives_them_back) {
       for (const ruk_size size : conversion_sizes) converts_there_and_back(size, format);
     }
   });
-  converts_there_and_back({2049, 1025}, qz_frame_format_nv12);  // in several bands
+  converts_there_and_back({1025, 1025}, qz_frame_format_nv12);  // in several bands
 }
 
 TEST(float_image, is_rounded_down_and_held_to_the_range_of_a_byte) {

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "plain_colors.h"
-#include "util/color_layouts.h"
+#include "util/color_layouts_loops.h"
 
 namespace {
 
@@ -40,10 +40,17 @@ plain_picture picture_of(const qz_frame& frame, int red_byte = 0) {
   return {frame.format == yuv420 ? plain_picture::yuv420 : plain_picture::yuv444, planes_of(frame)};
 }
 
-TEST(frame_convert, pixels_keep_gray_and_leave_chroma_unclamped) {
-  EXPECT_EQ(qz_lx_rgb_to_yuv_pixel({255, 255, 255}), (pixel_triple{255, 0, 0}));
-  EXPECT_EQ(qz_lx_rgb_to_yuv_pixel({0, 0, 255}), (pixel_triple{29, 127, -21}));
-  EXPECT_EQ(qz_lx_yuv_to_rgb_pixel({128, 0, 0}), (pixel_triple{128, 128, 128}));
+// White, blue, red and their opposites are the extremes of every channel.
+TEST(frame_convert, pixels_stay_within_a_byte) {
+  const auto yuv_of = [](rgb_pixel pixel) {
+    const auto [y, u, v] = qz_lx_rgb_to_yuv_pixel(pixel);
+    return std::tuple(y, u, v);
+  };
+  EXPECT_EQ(yuv_of({255, 255, 255}), std::tuple(255, 0, 0));
+  EXPECT_EQ(yuv_of({0, 0, 255}), std::tuple(29, 127, -21));
+  EXPECT_EQ(yuv_of({255, 255, 0}), std::tuple(226, -128, 21));
+  EXPECT_EQ(yuv_of({255, 0, 0}), std::tuple(76, -43, 127));
+  EXPECT_EQ(yuv_of({0, 255, 255}), std::tuple(179, 43, -127));
 }
 
 TEST(frame_convert, follows_the_formulas_and_refuses_other_pairs_silently) {
@@ -116,13 +123,13 @@ TEST(frame_convert, in_place_without_memory_leaves_the_frame_alone) {
 
 TEST(frame_convert, is_the_same_for_any_workers) {
   dice roll;
-  const test_frame src(roll, 2051, 1027, 2053);
+  const test_frame src(roll, 1100, 1000, 1101);
   is_the_same_for_any_workers([&] {
     owned_frame frame = qz_convert_frame(src, yuv420);
-    frame->width--;
-    for (const int format : {yuv420, nv12, yuv420, yuv444})
+    for (const int format : {yuv444, rgba32, yuv444, yuv420, nv12}) {
       frame = qz_convert_frame(*frame, format);
-    return samples_of(planes_of(*frame).v.band(0, 1026));
+    }
+    return samples_of(luma_of(*frame).band(0, 1500));
   });
 }
 

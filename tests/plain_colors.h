@@ -74,5 +74,6 @@ inline testing::AssertionResult is_conversion(const plain_picture& src, const pl
   return testing::AssertionSuccess();
 }
 
-// Even and odd sides, below and above the length of a vector.
-constexpr ruk_size conversion_sizes[] = {{2, 2}, {3, 3}, {2, 7}, {5, 2}, {34, 6}, {129, 11}};
+// Even and odd sides, below and above the length of a vector and of a run.
+constexpr ruk_size conversion_sizes[] = {{2, 2},  {3, 3},    {2, 7},  {5, 2},
+                                         {34, 6}, {129, 11}, {513, 3}};

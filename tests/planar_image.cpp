@@ -140,22 +140,24 @@ TEST(planar_convert, follows_the_formulas_with_each_stride_and_refuses_other_pai
   const std::set<int> sources[] = {{},        {}, {},        {4, 7, 8, 9}, {0, 3, 4, 5},
                                    {0, 4, 5}, {}, {3, 8, 9}, {3, 4, 7, 9}, {3, 7, 8}};
   dice roll;
-  for (const ruk_size size : conversion_sizes) {
-    for (int from = 0; from < 10; from++) {
-      const test_planar src(roll, size, from, roll.between(0, 9));
-      for (int to = 0; to < 10; to++) {
-        SCOPED_TRACE(testing::Message() << from << " to " << to << ", width " << size.width);
-        test_planar dst(roll, size, to, roll.between(0, 9));
-        const bool converts = sources[to].contains(from);
-        ASSERT_EQ(qz_lx_planar_image_convert(&src, &dst), converts ? 0 : -1);
-        const owned_planar_image clone = qz_lx_planar_image_clone(src, to);
-        ASSERT_EQ(bool(clone), converts);
-        if (!converts) continue;
-        EXPECT_TRUE(is_conversion(picture_of(src), picture_of(dst)));
-        EXPECT_TRUE(is_conversion(picture_of(src), picture_of(*clone)));
+  with_both_builds([&] {
+    for (const ruk_size size : conversion_sizes) {
+      for (int from = 0; from < 10; from++) {
+        const test_planar src(roll, size, from, roll.between(0, 9));
+        for (int to = 0; to < 10; to++) {
+          SCOPED_TRACE(testing::Message() << from << " to " << to << ", width " << size.width);
+          test_planar dst(roll, size, to, roll.between(0, 9));
+          const bool converts = sources[to].contains(from);
+          ASSERT_EQ(qz_lx_planar_image_convert(&src, &dst), converts ? 0 : -1);
+          const owned_planar_image clone = qz_lx_planar_image_clone(src, to);
+          ASSERT_EQ(bool(clone), converts);
+          if (!converts) continue;
+          EXPECT_TRUE(is_conversion(picture_of(src), picture_of(dst)));
+          EXPECT_TRUE(is_conversion(picture_of(src), picture_of(*clone)));
+        }
       }
     }
-  }
+  });
 }
 
 TEST(planar_convert, needs_a_destination_at_least_as_large) {

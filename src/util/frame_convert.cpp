@@ -143,7 +143,7 @@ bool resample_chroma(const qz_frame& src, const qz_frame& dst) {
 
 color_view yuv_view_of(const qz_frame& frame) {
   const auto [y, u, v] = planes_of(frame);
-  return {color_model::yuv, {y, u, v}};
+  return {colors::yuv, {y, u, v}};
 }
 
 constexpr int64_t from_to(int32_t from, int32_t to) { return int64_t(from) << 32 | uint32_t(to); }
@@ -165,10 +165,10 @@ bool convert_pixels(const qz_frame& src, const qz_frame& dst) {
     case from_to(qz_frame_format_yuv444, qz_frame_format_yuv420):
       return resample_chroma(src, dst);
     case from_to(qz_frame_format_rgba32, qz_frame_format_yuv444):
-      convert_colors(packed_rgb(from, 4, 2), yuv_view_of(dst));
+      convert_colors({colors::packed_bgra, {from}}, yuv_view_of(dst));
       return true;
     case from_to(qz_frame_format_yuv444, qz_frame_format_rgba32):
-      convert_colors(yuv_view_of(src), packed_rgb(to, 4, 0));
+      convert_colors(yuv_view_of(src), {colors::packed_rgba, {to}});
       return true;
     case from_to(qz_frame_format_yuy2, qz_frame_format_nv12):
       return ruk_ycbcr422_to_ycbcr420_8u_c2p2(from.data, from.step, to.data, to.step, to[to.height],

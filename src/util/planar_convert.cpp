@@ -33,9 +33,9 @@ bool is_rgb(const qz_lx_planar_image& image) { return image.type >= qz_lx_planar
 color_view colors_of(const qz_lx_planar_image& image) {
   const auto [first, second, third] = planes_of(image);
   const plane<uint8_t> pixels = first.region(0, 0, image.width, image.height);
-  if (image.type == qz_lx_planar_rgb_packed) return packed_rgb(pixels, 3, 0);
-  if (image.type == qz_lx_planar_bgra_packed) return packed_rgb(pixels, 4, 2);
-  return {is_rgb(image) ? color_model::rgb : color_model::yuv, {first, second, third}};
+  if (image.type == qz_lx_planar_rgb_packed) return {colors::packed_rgb, {pixels}};
+  if (image.type == qz_lx_planar_bgra_packed) return {colors::packed_bgra, {pixels}};
+  return {is_rgb(image) ? colors::rgb : colors::yuv, {first, second, third}};
 }
 
 // Of NV12, `u` is the plane of pairs and `v` is empty.
