@@ -12,10 +12,14 @@ struct color_matrix {
   int shift;
 };
 
-inline constexpr color_matrix rgb_to_yuv_matrix = {
-    {{1225, 2404, 467}, {-691, -1357, 2048}, {2048, -1715, -333}}, 12};
-inline constexpr color_matrix yuv_to_rgb_matrix = {
-    {{2048, 0, 2871}, {2048, -705, -1463}, {2048, 3629, 0}}, 11};
+constexpr color_matrix rgb_to_yuv_matrix = {
+    {{1225, 2404, 467}, {-691, -1357, 2048}, {2048, -1715, -333}},
+    12,
+};
+constexpr color_matrix yuv_to_rgb_matrix = {
+    {{2048, 0, 2871}, {2048, -705, -1463}, {2048, 3629, 0}},
+    11,
+};
 
 // For any three channels of one size; `dst` may be `src`. Results are rounded, ties to even, and
 // saturated. Where the first column is all 2^shift, the first input is added after the rounding.
