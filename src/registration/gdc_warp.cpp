@@ -47,7 +47,7 @@ struct corners {
 struct tetragon {
   corners x, y;
 
-  // The whole part of its least left and top coordinates: multiples of the powers of two given.
+  // Where its left and top edges begin, rounded down to the units, which are powers of two.
   gdc_position origin(int unit_x, int unit_y) const {
     return {std::min(x.top_left, x.bottom_left) & -unit_x,
             std::min(y.top_left, y.top_right) & -unit_y};
