@@ -1,9 +1,10 @@
-// Defaults and tuning of the chroma ramps, and their form for shifts.
+// Defaults and tuning of the chroma ramps, their form for shifts, and the blend that they weigh.
 #include "hdr/chroma_stage.h"
 
 #include <algorithm>
 #include <bit>
 
+#include "util/plane_ops.h"
 #include "util/scalar_math.h"
 
 namespace {
@@ -45,4 +46,12 @@ uint8_t ramp_weight(const qz_lx_chroma_segment& segment, int brightness) {
   if (brightness >= segment.end) return segment.weight_above;
   return segment.weight_below +
          qz_lx_round_shift((brightness - segment.start) * segment.slope, segment.shift);
+}
+
+void qz_lx_chroma_alpha_blend(plane<const uint16_t> fresh, plane<const uint16_t> running,
+                              plane<const uint8_t> weights, plane<uint16_t> dst) {
+  const auto mix = [](int32_t value, int32_t so_far, int32_t weight) {
+    return so_far + qz_lx_round_shift(weight * value, 8) - qz_lx_round_shift(weight * so_far, 8);
+  };
+  transform_plane(dst, mix, fresh, running, weights);
 }

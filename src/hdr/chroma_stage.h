@@ -6,6 +6,7 @@
 #include <span>
 
 #include "base/status.h"
+#include "util/plane.h"
 
 // Stage k is the ramp of frame k + 1. Weights are that frame's share, of 256.
 struct qz_lx_chroma_stage {
@@ -38,3 +39,7 @@ void qz_lx_chroma_stages_to_segments(std::span<const qz_lx_chroma_stage> stages,
 
 // The weight in the firmware's arithmetic.
 uint8_t ramp_weight(const qz_lx_chroma_segment& segment, int brightness);
+
+// Gives `fresh` its share of the running result, over the size of `dst`, which may be either.
+void qz_lx_chroma_alpha_blend(plane<const uint16_t> fresh, plane<const uint16_t> running,
+                              plane<const uint8_t> weights, plane<uint16_t> dst);

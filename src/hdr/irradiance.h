@@ -13,8 +13,8 @@ enum class irradiance_mode {
 };
 
 // Blends yuv420 frames of rising exposure, none smaller than `irradiance`, into that frame: three
-// planes of 16 bits, laid out as planar16. There is a stage for each frame after the first; of one
-// frame alone no map is written.
+// planes of 16 bits, laid out as planar16 with an even stride. There is a stage for each frame
+// after the first; of one frame alone no map is written.
 ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
                                          const qz_frame& irradiance,
                                          std::span<const qz_lx_chroma_stage> stages,

@@ -1,6 +1,8 @@
 // The weights with which the lumas of the three exposures are fused.
 #pragma once
 
+#include <span>
+
 #include "base/status.h"
 #include "util/scalar_math.h"
 
@@ -31,3 +33,14 @@ LX_INLINE constexpr int32_t bright_weight(int32_t raw) { return full_luma_weight
 // QZ_LX_ALGO_BAD_ARGUMENT for any number of frames but 3.
 qz_lx_algo_status qz_lx_weights_init(qz_lx_luma_weights& out, int frame_count,
                                      const qz_lx_luma_config& config);
+
+// Looks the first plane of an 8-bit frame up in one of the tables, into a raw16 frame of its size.
+ruk_status single_weight_compute(const qz_frame& in, const qz_lx_lut& table, const qz_frame& out);
+
+// Builds the Gaussian pyramid of each input, and the weight of each of their samples in raw16
+// frames of the same size. All six are pyramid frames for that depth and kernel. The result holds
+// the bits of all failures.
+ruk_status qz_lx_weights_compute(std::span<const qz_frame, 3> inputs, int levels, int kernel_size,
+                                 std::span<const qz_frame, 3> pyramids,
+                                 std::span<const qz_frame, 3> weights,
+                                 const qz_lx_luma_weights& tables);

@@ -1,4 +1,4 @@
-// What moves the samples of planes and keeps their values. Large planes are shared among the
+// Copies of planes, and other light passes over their samples. Large planes are shared among the
 // workers; empty ones are left alone.
 #pragma once
 
@@ -41,6 +41,17 @@ template <class T>
 void fill_plane(plane<T> dst, std::type_identity_t<T> value) {
   parallel_bands(dst.size(), [=](int first, int last) {
     for (int y = first; y < last; y++) std::fill_n(dst[y], dst.width, value);
+  });
+}
+
+// Writes rule(a sample of each source) to every sample of `dst`, which may be one of them. For
+// steps whose speed matters little.
+template <class T, class Rule, class... Source>
+void transform_plane(plane<T> dst, const Rule& rule, plane<Source>... sources) {
+  parallel_bands(dst.size(), [&](int first, int last) {
+    for (int y = first; y < last; y++) {
+      for (int x = 0; x < dst.width; x++) dst[y][x] = rule(sources[y][x]...);
+    }
   });
 }
 
