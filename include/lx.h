@@ -58,7 +58,8 @@ typedef enum qz_frame_format {
   qz_frame_format_yuv444_16 = 10  // as yuv444, likewise
 } qz_frame_format;
 
-// An image in one buffer. Neither its address nor its stride needs any alignment.
+// An image in one buffer. Neither its address nor its stride needs any alignment. A composition
+// refuses one without pixels, or whose stride or size is too small for them.
 typedef struct qz_frame {
   void* data;
   int32_t size;  // of the buffer, in bytes
@@ -223,7 +224,7 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //                          middle frame and its post-view.
 // QZ_LX_ERR_INTERNAL       the fallback: both outputs are written and show the middle exposure. So
 //                          it ends when both others were left out, when no motion could be found
-//                          (always with fewer than 77 rows) or when memory ran out. The record
+//                          (as a rule with fewer than 77 rows) or when memory ran out. The record
 //                          `output` may have taken the stride and size of the middle frame.
 // QZ_LX_ERR_BAD_ARGUMENT   one of the rules above is broken; nothing is written.
 // QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views; nothing is written.

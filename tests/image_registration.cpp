@@ -185,22 +185,6 @@ TEST(image_registration, refuses_frames_before_it_touches_any) {
   }
 }
 
-// While it lives, one of the kit's allocations fails: the first for an `index` of 0.
-class failing_allocation {
- public:
-  explicit failing_allocation(int index) {
-    countdown = index;
-    ruk_memory.malloc = [](size_t size) { return countdown-- == 0 ? nullptr : std::malloc(size); };
-  }
-  ~failing_allocation() { ruk_memory = hooks; }
-
-  bool happened() const { return countdown < 0; }
-
- private:
-  static inline std::atomic<int> countdown;
-  const ruk_memory_hooks hooks = ruk_memory;
-};
-
 TEST(image_registration, a_frame_is_registered_or_untouched_whichever_allocation_fails) {
   const burst before(qz_frame_format_nv12);
   burst registered = before;

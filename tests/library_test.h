@@ -68,6 +68,22 @@ void is_the_same_for_any_workers(Make make) {
   platform::set_worker_count(usual);
 }
 
+// While it lives, one of the kit's allocations fails: the first for an `index` of 0.
+class failing_allocation {
+ public:
+  explicit failing_allocation(int index) {
+    countdown = index;
+    ruk_memory.malloc = [](size_t size) { return countdown-- == 0 ? nullptr : std::malloc(size); };
+  }
+  ~failing_allocation() { ruk_memory = hooks; }
+
+  bool happened() const { return countdown < 0; }
+
+ private:
+  static inline std::atomic<int> countdown;
+  const ruk_memory_hooks hooks = ruk_memory;
+};
+
 // While it lives, the library logs: lines read "[module:function:] message".
 class test_log {
  public:

@@ -62,6 +62,15 @@ std::optional<qz_frame> place(std::optional<qz_frame> frame, void* data, int32_t
 
 }  // namespace
 
+bool holds_its_pixels(const qz_frame& frame) {
+  if (!frame.data || !is_known(frame.format) || frame.width <= 0 || frame.height <= 0) return false;
+  const format_layout& layout = layouts[frame.format];
+  if (frame.stride < int64_t(frame.width) * layout.pixel_size) return false;
+  const auto needed =
+      describe(frame.width, frame.height, frame.format, frame.stride, layout.halves);
+  return needed && needed->size <= frame.size;
+}
+
 plane<uint8_t> luma_of(const qz_frame& frame) {
   return {static_cast<uint8_t*>(frame.data), frame.stride, frame.width, frame.height};
 }

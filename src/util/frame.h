@@ -8,6 +8,9 @@
 #include "lx.h"
 #include "util/plane.h"
 
+// Whether a record from outside describes at least one pixel, and a buffer that has room for all.
+bool holds_its_pixels(const qz_frame& frame);
+
 // The first plane of a frame of 8-bit samples.
 plane<uint8_t> luma_of(const qz_frame& frame);
 

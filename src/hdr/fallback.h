@@ -1,0 +1,13 @@
+// What a host gets when HDR fails: the middle exposure.
+#pragma once
+
+#include "lx.h"
+
+// Fills the NV12 frame `dst` with the centre of one that is at least as large, from an even column
+// and row.
+void copy_centre(const qz_frame& src, const qz_frame& dst);
+
+// Makes `output` a copy of the reference, with its record. Where its buffer is too small for that
+// it keeps its own record, and takes the centre. A reference of the output's size may be yuv420 by
+// now.
+void copy_reference(const qz_frame& reference, qz_frame& output);

@@ -1,0 +1,130 @@
+// What a host cannot choose for an HDR call: the workers, the configuration file, the memory, the
+// irradiance map.
+#include <map>
+
+#include "hdr/instance.h"
+#include "hdr_call.h"
+#include "library_test.h"
+
+namespace {
+
+class hdr_compose : public testing::Test {
+ protected:
+  void SetUp() override { platform::config_path = config_file.c_str(); }
+  void TearDown() override {
+    platform::config_path = usual_path;
+    take_host_lines();
+  }
+
+  // The files that a call dumps, without their time stamp, and their sizes.
+  std::map<std::string, uintmax_t> dumps_of(uint32_t mask) {
+    const test_folder dumps;
+    std::ofstream(config_file) << "dump=" << std::hex << mask << "\ndirname=" << dumps.file("");
+    const hdr_host host(host_log);
+    hdr_call call = drawn;
+    hdr_arguments arguments = call.arguments();
+    const std::vector<uint16_t> gamma(1024);
+    arguments.params = {gamma.data(), {}, 1024};
+    EXPECT_EQ(arguments.pass_to(host), QZ_LX_ERR_NONE);
+    std::map<std::string, uintmax_t> files;
+    for (const auto& file : std::filesystem::directory_iterator(dumps.file(""))) {
+      const std::string name = file.path().filename();
+      const bool is_text = name.ends_with(".log");
+      files[name.substr(0, name.find("_2")) + name.substr(name.find("_2") + 16)] =
+          is_text ? 0 : file.file_size();
+    }
+    return files;
+  }
+
+  const char* const usual_path = platform::config_path;
+  const test_folder folder;
+  const std::string config_file = folder.file("lx.cfg");
+  const hdr_call drawn{scene::bracket(160, 120)};
+};
+
+TEST_F(hdr_compose, gives_the_same_bytes_for_any_workers_and_on_every_call) {
+  const hdr_host host(host_log);
+  const hdr_call large(scene::bracket(1080, 528));
+  is_the_same_for_any_workers([&] {
+    hdr_call call = large;
+    EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
+    return std::pair(call.output, call.output_pv);
+  });
+}
+
+TEST_F(hdr_compose, times_its_stages) {
+  std::ofstream(config_file) << "timestamp=on";
+  const hdr_host host(host_log);
+  hdr_call(drawn).compose(host);
+  lines stages;
+  for (const std::string& line : take_host_lines()) {
+    const size_t end = line.find(": 00000000 consumed ");
+    const size_t start = line.find_first_not_of(' ', 4);
+    if (end != line.npos) stages.push_back(line.substr(start, end - start));
+  }
+  EXPECT_EQ(stages, (lines{"qz_lx_opencl_init (00)", "qz_lx_hdr_init (00)", "Statistics (00)",
+                           "InitInOut (01)", "Multires+alignment (02)", "Warping (03)",
+                           "Deghosting (04)", "Lumaproc (05)", "Chromaproc (06)",
+                           "compose_hdr_frame (01)", "Postview (02)", "hdr_compose (00)"}));
+}
+
+TEST_F(hdr_compose, dumps_what_each_bit_asks_for) {
+  using files = std::map<std::string, uintmax_t>;
+  const auto numbered = [](std::string name, int count, std::string ending, uintmax_t size) {
+    files all;
+    for (int i = 1; i <= count; i++) all["IMG_" + name + "_0" + std::to_string(i) + ending] = size;
+    return all;
+  };
+  constexpr int ppm = 15 + 160 * 120 * 3, small_ppm = 13 + 40 * 30 * 3, yuv = 160 * 180;
+  files inputs = numbered("input", 3, "_160x120.ppm", ppm);
+  inputs.merge(numbered("pyramid", 4, "_160x180_P420.yuv", 160 * 270));
+  const std::pair<uint32_t, files> cases[] = {
+      {0x1, inputs},
+      {0x2, numbered("input_pv", 3, "_40x30.ppm", small_ppm)},
+      {0x8, {{"warp_params.log", 0}}},
+      {0x10, numbered("input_aligned", 3, "_160x120_P420.yuv", yuv)},
+      {0x20, numbered("deghost", 2, "_160x120_P420.yuv", yuv)},
+      {0x100, {{"histogram.log", 0}}},
+      {0x200, {{"IMG_output_lx_160x120.ppm", ppm}}},
+      {0x400, {{"IMG_Postview_40x30.ppm", small_ppm}}},
+      {0x800, {{"IMG_lumaproc_160x120.pgm", 15 + 160 * 120}}},
+      {0x2000, {{"gamma.log", 0}}},
+      {0xffffd0c4, {}},
+  };
+  for (const auto& [mask, expected] : cases)
+    EXPECT_EQ(dumps_of(mask), expected) << std::hex << mask;
+}
+
+TEST_F(hdr_compose, falls_back_whichever_allocation_fails) {
+  const hdr_host host(host_log);
+  hdr_call whole = drawn;
+  ASSERT_EQ(whole.compose(host), QZ_LX_ERR_NONE);
+  for (int index = 0;; index++) {
+    hdr_call call = drawn;
+    const failing_allocation failure(index);
+    const qz_lx_err status = call.compose(host);
+    if (!failure.happened()) break;
+    EXPECT_EQ(status, QZ_LX_ERR_INTERNAL) << index;
+    // Where only the post-view could not be scaled, it is that of the dark frame.
+    EXPECT_TRUE(call.output == drawn.inputs[1] ||
+                (call.output == whole.output && call.output_pv == drawn.input_pvs[0]))
+        << index;
+  }
+}
+
+TEST_F(hdr_compose, makes_an_irradiance_map_where_there_is_a_frame_for_it) {
+  const hdr_host host(host_log);
+  hdr_call call = drawn;
+  hdr_arguments a = call.arguments();
+  const owned_frame map(qz_alloc_frame(160, 120, qz_frame_format_planar16));
+  ASSERT_EQ(host.instance->ops->compose(*host.instance, a.output, a.output_pv, map.get(),
+                                        std::to_array(a.inputs), std::to_array(a.input_pvs)),
+            QZ_LX_ERR_NONE);
+  const plane<const uint16_t> red = {static_cast<uint16_t*>(map->data), map->stride, 160, 120};
+  const scene::landmarks places = scene::landmarks_of(160, 120);
+  EXPECT_GT(red[places.window.y + 2][places.window.x + 2],
+            2048);  // far beyond the bright frame's white
+  EXPECT_LT(red[places.dark_corner.y + 2][places.dark_corner.x + 2], 512);
+}
+
+}  // namespace

@@ -1,0 +1,380 @@
+// HDR as a host meets it: through the dynamic library.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <string>
+#include <utility>
+
+#include "hdr_call.h"
+
+namespace {
+
+using example::picture;
+using lines = std::vector<std::string>;
+
+lines logged;
+void keep(const char* line, void*) { logged.push_back(line); }
+constexpr qz_lx_log_env log_env = {keep, keep, keep};
+lines take_log() { return std::exchange(logged, {}); }
+
+// The mean of value(x, y) over an area.
+template <class Value>
+double mean_over(scene::area area, Value value) {
+  double sum = 0;
+  for (int y = area.y; y < area.y + area.height; y++) {
+    for (int x = area.x; x < area.x + area.width; x++) sum += value(x, y);
+  }
+  return sum / (area.width * area.height);
+}
+
+double brightness(const picture& image, scene::area area) {
+  return mean_over(area, [&](int x, int y) { return image.luma(y)[x]; });
+}
+
+double covariance(const picture& a, const picture& b, scene::area area) {
+  return mean_over(area, [&](int x, int y) { return a.luma(y)[x] * b.luma(y)[x]; }) -
+         brightness(a, area) * brightness(b, area);
+}
+
+double correlation(const picture& a, const picture& b, scene::area area) {
+  return covariance(a, b, area) / std::sqrt(covariance(a, a, area) * covariance(b, b, area));
+}
+
+// Of luma and chroma together.
+double mean_difference(const picture& a, const picture& b, scene::area area) {
+  return mean_over(area, [&](int x, int y) {
+    return std::abs(a.luma(y)[x] - b.luma(y)[x]) +
+           std::abs(a.chroma(y / 2)[x] - b.chroma(y / 2)[x]);
+  });
+}
+
+// The share of an upright edge's rise that lies within its steepest two pixels.
+double sharpness(const picture& image, scene::area edge) {
+  const auto column = [&](int x) {
+    return brightness(image, {edge.x + x, edge.y, 1, edge.height});
+  };
+  double steepest = 0;
+  for (int x = 2; x < edge.width; x++)
+    steepest = std::max(steepest, std::abs(column(x) - column(x - 2)));
+  return steepest / std::abs(column(edge.width / 2 + 6) - column(edge.width / 2 - 6));
+}
+
+// The same exposures, had neither the camera nor the ball moved.
+std::array<scene::shot, 3> still(std::array<scene::shot, 3> shots) {
+  for (scene::shot& shot : shots) {
+    shot.motion = shots[1].motion;
+    shot.ball = shots[1].ball;
+  }
+  return shots;
+}
+
+class hdr : public testing::Test {
+ protected:
+  void SetUp() override { take_log(); }
+
+  picture composed(const std::array<scene::shot, 3>& shots) {
+    hdr_call call(shots);
+    EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
+    return call.output;
+  }
+
+  const hdr_host host{log_env};
+};
+
+const std::string default_gamma =
+    "[E][QZ_LX_HDR_CPU::]          qz_lx_hdr_chroma_host: Using default gamma!!!\n";
+const std::string done = "[I][QZ_LX_HDR_CPU::] HDR done!";
+
+std::string shaken(int frame) {
+  return "[E][QZ_LX_HDR_CPU::]              compose_hdr_frame: Camera shake too large to register "
+         "frame " +
+         std::to_string(frame) + "\n";
+}
+
+TEST_F(hdr, shows_lights_and_shadows_sharply_and_without_ghosts) {
+  const std::array<scene::shot, 3> shots = scene::bracket(1024, 768);
+  const auto [window, dark_corner, edge, flat] = scene::landmarks_of(1024, 768);
+  hdr_call call(shots);
+  const picture middle = call.inputs[1];
+  ASSERT_EQ(call.compose(host), QZ_LX_ERR_NONE);
+  EXPECT_EQ(take_log(), (lines{default_gamma, done}));
+  const picture& result = call.output;
+
+  EXPECT_LT(covariance(middle, middle, window), 1);
+  EXPECT_GT(covariance(result, result, window), 25);
+  EXPECT_GT(correlation(result, scene::draw(still(shots)[0]), window), 0.9);
+  EXPECT_GT(brightness(result, dark_corner), 1.3 * brightness(middle, dark_corner));
+  EXPECT_GT(sharpness(result, edge), 0.95 * sharpness(middle, edge));
+
+  // Wherever a frame has the ball, the result looks as if nothing had moved.
+  const picture ideal = composed(still(shots));
+  for (const scene::shot& shot : shots) {
+    EXPECT_LT(mean_difference(result, ideal, scene::ball_area(shot)),
+              0.1 * mean_difference(ideal, scene::draw(shots[2]), scene::ball_area(shot)));
+  }
+  EXPECT_LT(mean_difference(call.output_pv, post_view(result, 256, 192), {0, 0, 256, 192}), 3);
+}
+
+TEST_F(hdr, leaves_out_one_shaken_frame) {
+  for (const int frame : {0, 2}) {
+    std::array<scene::shot, 3> shots = scene::bracket(640, 480);
+    shake(shots[frame]);
+    const picture result = composed(shots);
+    EXPECT_EQ(take_log(), (lines{shaken(frame), default_gamma, done}));
+    shots[frame] = shots[1];
+    EXPECT_LT(mean_difference(result, composed(shots), {0, 0, 640, 480}), 1);
+    take_log();
+  }
+}
+
+TEST_F(hdr, falls_back_to_the_middle_frame) {
+  std::array<scene::shot, 3> shots = scene::bracket(640, 480);
+  shake(shots[0]);
+  shake(shots[2]);
+  const struct {
+    int input_stride;
+    scene::area part;  // that the output has room for
+  } cases[] = {{640, {0, 0, 640, 480}}, {651, {0, 0, 640, 480}}, {640, {10, 4, 618, 470}}};
+  for (const auto [stride, part] : cases) {
+    hdr_call call(shots, {stride, stride, stride});
+    const picture middle = call.inputs[1];
+    call.output = picture(part.width, part.height);
+    EXPECT_EQ(call.compose(host), QZ_LX_ERR_INTERNAL);
+    EXPECT_TRUE(pixels_of(call.output) == pixels_of(middle, part));
+    EXPECT_NEAR(brightness(call.output_pv, {0, 0, 160, 120}), brightness(middle, part), 1);
+    EXPECT_EQ(take_log(),
+              (lines{shaken(0), shaken(2),
+                     "[E][QZ_LX_HDR_CPU::] Camera shake too large for descent HDR composition",
+                     "[I][QZ_LX_HDR_CPU::] HDR fallback!",
+                     "[E][QZ_LX_HDR_CPU::] Error in hdr processing"}));
+  }
+}
+
+TEST_F(hdr, falls_back_on_frames_too_small_to_align) {
+  for (const auto& [width, height] :
+       {std::pair{1, 1}, {2, 2}, {7, 3}, {64, 48}, {300, 2}, {2, 300}, {200, 60}}) {
+    hdr_call call(still(scene::bracket(std::max(width, 2), std::max(height, 2))));
+    call.output = picture(width, height);
+    const picture middle = call.inputs[1];
+    EXPECT_EQ(call.compose(host), QZ_LX_ERR_INTERNAL) << width << " x " << height;
+    EXPECT_TRUE(pixels_of(call.output) == pixels_of(middle, {0, 0, width, height}));
+  }
+}
+
+TEST_F(hdr, falls_back_with_the_record_of_the_middle_frame_where_that_fits) {
+  hdr_call call(scene::bracket(60, 40), {64, 64, 64});
+  call.output = picture(60, 40, 64);
+  hdr_arguments arguments = call.arguments();
+  arguments.output.stride = 60;
+  EXPECT_EQ(arguments.pass_to(host), QZ_LX_ERR_INTERNAL);
+  EXPECT_EQ(arguments.output.stride, 64);
+  EXPECT_TRUE(call.output == call.inputs[1]);
+}
+
+TEST_F(hdr, makes_whole_pictures_of_any_size) {
+  for (const auto& [width, height] : {std::pair{322, 240}, {336, 528}, {1080, 200}, {321, 243}}) {
+    SCOPED_TRACE(width);
+    const std::array<scene::shot, 3> shots = still(scene::bracket(width, height));
+    const picture result = composed(shots);
+    const picture middle = scene::draw(shots[1]);
+    // The last columns and rows go on as the middle frame does.
+    const auto step = [](const picture& image, scene::area last, scene::area before) {
+      return mean_over(last, [&](int x, int y) {
+        return std::abs(image.luma(y)[x] -
+                        image.luma(y - last.y + before.y)[x - last.x + before.x]);
+      });
+    };
+    for (int i = 1; i <= 32; i++) {
+      const scene::area column = {width - i, 0, 1, height}, left = {width - i - 1, 0, 1, height};
+      const scene::area row = {0, height - i, width, 1}, above = {0, height - i - 1, width, 1};
+      ASSERT_LT(step(result, column, left), 2 * step(middle, column, left) + 1);
+      ASSERT_LT(step(result, row, above), 2 * step(middle, row, above) + 1);
+    }
+
+    hdr_call strided(shots, {width + 3, width + 64, width + 7});
+    strided.output = picture(width, height, width + 1);
+    std::ranges::fill(strided.output.bytes, 200);
+    ASSERT_EQ(strided.compose(host), QZ_LX_ERR_NONE);
+    EXPECT_TRUE(pixels_of(strided.output) == pixels_of(result));
+  }
+}
+
+TEST_F(hdr, composes_the_centres_of_larger_frames) {
+  hdr_call large(scene::bracket(406, 300));
+  hdr_call cut = large;
+  large.output = cut.output = picture(320, 240);
+  for (picture& input : cut.inputs) {
+    const std::vector<uint8_t> centre = pixels_of(input, {42, 30, 320, 240});
+    input = cut.output;
+    input.bytes = centre;
+  }
+  large.inputs[2] = cut.inputs[2];
+  ASSERT_EQ(large.compose(host), QZ_LX_ERR_NONE);
+  ASSERT_EQ(cut.compose(host), QZ_LX_ERR_NONE);
+  EXPECT_TRUE(large.output == cut.output);
+}
+
+// The same picture as Y U Y V; its buffer is kept as a picture of twice the width.
+qz_frame pack(const picture& from, picture& buffer) {
+  buffer = picture(2 * from.width, from.height);
+  for (int y = 0; y < from.height; y++) {
+    for (int x = 0; x < from.width; x++) {
+      buffer.luma(y)[2 * x] = from.luma(y)[x];
+      buffer.luma(y)[2 * x + 1] = from.chroma(y / 2)[x];
+    }
+  }
+  return {buffer.luma(0),
+          buffer.stride * from.height,
+          from.width,
+          from.height,
+          qz_frame_format_yuy2,
+          buffer.stride,
+          0};
+}
+
+TEST_F(hdr, takes_packed_post_views) {
+  const std::array<scene::shot, 3> shots = scene::bracket(320, 240);
+  hdr_call call(shots);
+  hdr_arguments arguments = call.arguments();
+  picture buffers[2] = {{2, 2}, {2, 2}};
+  for (int i = 0; i < 2; i++) arguments.input_pvs[i] = pack(call.input_pvs[i], buffers[i]);
+  ASSERT_EQ(arguments.pass_to(host), QZ_LX_ERR_NONE);
+  EXPECT_TRUE(call.output == composed(shots));
+}
+
+TEST_F(hdr, reads_a_gamma_table_only_if_it_is_whole) {
+  const std::array<scene::shot, 3> shots = scene::bracket(320, 240);
+  const picture usual = composed(shots);
+  std::vector<uint16_t> table(1024);
+  for (int i = 0; i < 1024; i++) table[i] = uint16_t(255 * std::sqrt(i / 1023.0));
+  const auto with = [&](const uint16_t* values, uint32_t count) {
+    hdr_call call(shots);
+    hdr_arguments arguments = call.arguments();
+    arguments.params = {values, {}, count};
+    take_log();
+    EXPECT_EQ(arguments.pass_to(host), QZ_LX_ERR_NONE);
+    return call.output;
+  };
+  EXPECT_TRUE(with(reinterpret_cast<const uint16_t*>(0x3f800000), 1023) == usual);
+  const picture own = with(table.data(), 1024);
+  EXPECT_EQ(take_log(), lines{done});
+  EXPECT_FALSE(own == usual);
+  EXPECT_LT(mean_difference(own, usual, {0, 0, 320, 240}), 8);
+}
+
+TEST_F(hdr, refuses_a_wrong_call_and_writes_nothing) {
+  using change = std::function<void(hdr_arguments&)>;
+  const std::pair<change, std::string> cases[] = {
+      {[](auto& a) { a.count = 2; }, "Unsupported number of input frames (MAX = 3)"},
+      {[](auto& a) { a.output.format = 3, a.output_pv.format = 1; },
+       "Unsupported frame format (3), only NV12 acceptable\n"},
+      {[](auto& a) { a.output_pv.format = 5; },
+       "Unsupported frame format (5), only NV12 acceptable\n"},
+      {[](auto& a) { a.inputs[2].format = 1; },
+       "Unsupported frame format (1), only NV12 acceptable\n"},
+      {[](auto& a) { a.inputs[0].width--; },
+       "Input frame 0 width (15) is less than output frame width (16)\n"},
+      {[](auto& a) { a.inputs[1].height--; },
+       "Input frame 1 height (7) is less than output frame height (8)\n"},
+      {[](auto& a) { a.inputs[2].stride--; },
+       "Input frame 2 stride (15) is less than output frame stride (16)\n"},
+      {[](auto& a) { a.inputs[2].size--; },
+       "Input frame 2 size (191) is less than output frame size (192)\n"},
+      {[](auto& a) { a.input_pvs[1].format = 1; }, "Unsupported postview frame format (1)\n"},
+      {[](auto& a) { a.input_pvs[1].width++; },
+       "Input postview frame 1 has different width (5) than output postview frame (4)\n"},
+      {[](auto& a) { a.input_pvs[0].height++; },
+       "Input postview frame 0 has different height (3) than output postview frame (2)\n"},
+      {[](auto& a) { a.inputs[1].data = nullptr; }, "Invalid input args."},
+      {[](auto& a) { a.output_pv.data = nullptr; }, "Invalid input args."},
+      {[](auto& a) { a.output.size--; }, "Invalid input args."},
+      {[](auto& a) { a.output.stride--; }, "Invalid input args."},
+      {[](auto& a) { a.output.height = -8; }, "Invalid input args."},
+      {[](auto& a) { a.inputs[0].height++; }, "Invalid input args."},
+      {[](auto& a) { a.input_pvs[2].format = qz_frame_format_yuy2; }, "Invalid input args."},
+  };
+  const hdr_call before(scene::bracket(16, 8));
+  hdr_call call = before;
+  const auto expect_refusal = [](qz_lx_err status, const std::string& message) {
+    EXPECT_EQ(status, QZ_LX_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(take_log(),
+              (lines{"[E][QZ_LX_HDR::] " + message, "[E][QZ_LX_HDR::] Invalid HDR inputs."}));
+  };
+  for (const auto& [spoil, message] : cases) {
+    hdr_arguments arguments = call.arguments();
+    spoil(arguments);
+    expect_refusal(arguments.pass_to(host), message);
+  }
+  const qz_lx_hdr_runtime_params params = {};
+  expect_refusal(qz_lx_hdr_compose(nullptr, {}, {}, {}, {}, 3, {}), "HDR instance not set.");
+  expect_refusal(qz_lx_hdr_compose(host.instance, {}, {}, {}, {}, 3, {}),
+                 "HDR configuration not set.");
+  expect_refusal(qz_lx_hdr_compose(host.instance, {}, {}, {}, {}, 3, &params),
+                 "Invalid input args.");
+  EXPECT_TRUE(call.inputs == before.inputs && call.output == before.output);
+}
+
+TEST_F(hdr, makes_instances_only_for_its_targets) {
+  for (const int target : {-1, 2, 6}) {
+    qz_lx_hdr_instance* instance = host.instance;
+    EXPECT_EQ(qz_lx_hdr_init(&instance, host.context, 16, 8, nullptr, target),
+              QZ_LX_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(instance, nullptr);
+    EXPECT_EQ(take_log(), lines{"[E][QZ_LX_HDR::] Target not supported."});
+  }
+  EXPECT_EQ(qz_lx_hdr_init(nullptr, host.context, 16, 8, nullptr, 0), QZ_LX_ERR_BAD_ARGUMENT);
+  EXPECT_EQ(qz_lx_hdr_uninit(nullptr), QZ_LX_ERR_BAD_ARGUMENT);
+  EXPECT_EQ(qz_lx_hdr_abort(nullptr), QZ_LX_ERR_NONE);
+}
+
+TEST(hdr_tuning, of_level_0_copies_the_middle_frame) {
+  const struct {
+    char tag[4] = {'T', 'Q', 'D', 'X'};
+    uint32_t size = 44, unused[4] = {}, record_size = 20;
+    uint16_t format = 0, id = 708, level = 0;
+    uint8_t bytes[10] = {1, 2, 3, 4, 5, 6, 7, 8};
+  } blob;
+  const qz_lx_binary_data tuning = {&blob, sizeof blob};
+  take_log();
+  const hdr_host host(log_env, &tuning);
+  EXPECT_EQ(take_log(),
+            lines{"[I][QZ_LX_HDR::] HDR data: hdr_level (0), dg_luma_thr (1), dg_chroma_thr (2), "
+                  "luma_highlights (3), luma_mid_tones (4), luma_shadows (5), luma_sharpness (6), "
+                  "chroma_highlights_sat (7), chroma_transient_width (8)."});
+
+  hdr_call call(scene::bracket(64, 48));
+  hdr_arguments arguments = call.arguments();
+  picture buffer(2, 2);
+  arguments.input_pvs[1] = pack(call.input_pvs[1], buffer);
+  EXPECT_EQ(arguments.pass_to(host), QZ_LX_ERR_NONE);
+  EXPECT_TRUE(call.output == call.inputs[1] && call.output_pv == call.input_pvs[1]);
+  EXPECT_EQ(take_log(), lines{"[I][QZ_LX_HDR::] Bypassing HDR."});
+
+  call.output = picture(64, 46);
+  EXPECT_EQ(call.compose(host), QZ_LX_ERR_SIZE_MISMATCH);
+  EXPECT_EQ(take_log().back(), "[E][QZ_LX_HDR::] Input and output sizes do not match.");
+}
+
+TEST(operations_table, holds_the_exports_and_the_calls_for_images) {
+  const qz_lx_ops_table& ops = *GetLxLibrary();
+  EXPECT_EQ(&ops, GetLxLibrary());
+  EXPECT_TRUE(ops.init == qz_lx_init && ops.uninit == qz_lx_uninit &&
+              ops.hdr_init == qz_lx_hdr_init && ops.hdr_uninit == qz_lx_hdr_uninit &&
+              ops.hdr_compose == qz_lx_hdr_compose);
+  qz_frame* const frame = ops.frame_alloc(100, 10, qz_frame_format_nv12);
+  EXPECT_EQ(frame->stride, 128);
+  ops.frame_free(frame);
+
+  qz_lx_planar_image* const images[] = {ops.planar_image_alloc(8, 8, qz_lx_planar_gray),
+                                        ops.planar_image_alloc(8, 8, qz_lx_planar_yuv420),
+                                        ops.planar_image_alloc(4, 4, qz_lx_planar_yuv420)};
+  std::memset(images[0]->plane0, 77, images[0]->size);
+  EXPECT_EQ(ops.planar_image_convert(images[0], images[1]), 0);
+  EXPECT_EQ(ops.scale_frame(images[1], images[2], qz_lx_scale_interp_bilinear, 0), 0);
+  EXPECT_EQ(static_cast<uint8_t*>(images[2]->plane0)[3], 77);
+  for (qz_lx_planar_image* image : images) ops.planar_image_free(image);
+}
+
+}  // namespace
