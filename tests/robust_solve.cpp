@@ -1,6 +1,9 @@
 // Weights, the robust scale, and a line fitted through outliers.
 #include "registration/robust_solve.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "library_test.h"
 
 namespace {
@@ -20,9 +23,19 @@ TEST(robust_solve, weights_fall_with_the_residual) {
 }
 
 TEST(robust_solve, scale_is_that_of_the_median_deviation) {
-  float values[] = {1000, 3, 1, 10, 4, 7};
-  EXPECT_FLOAT_EQ(qz_lx_robust_scale(values), 4 * 1.4826f);
-  EXPECT_EQ(qz_lx_robust_scale({values, 1}), 0);
+  dice roll;
+  for (int count = 1; count < 200; count++) {
+    const int range = count % 2 == 0 ? 3 : 1000;
+    std::vector<float> values(count);
+    for (float& x : values) x = roll.between(-range, range);
+
+    std::vector<float> sorted = values;
+    std::ranges::sort(sorted);
+    const float median = sorted[count / 2];
+    for (float& x : sorted) x = std::abs(x - median);
+    std::ranges::sort(sorted);
+    EXPECT_FLOAT_EQ(qz_lx_robust_scale(values), 1.4826f * sorted[count / 2]) << count;
+  }
 }
 
 TEST(robust_solve, fits_a_line_through_outliers) {

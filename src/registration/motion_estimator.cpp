@@ -1,8 +1,8 @@
 // Gauss-Newton steps on each level of the pyramids: compare the frames at some hundred points under
 // the motion so far, solve robustly for the step that would make them agree, and take it.
 //
-// All of it runs on the caller's thread. The points of a step take less time than it takes to wake
-// a worker for them, and callers estimate their frames side by side.
+// All of it runs on the caller's thread: the points of a step take a tenth of a millisecond, and
+// callers estimate their frames side by side.
 #include "registration/motion_estimator.h"
 
 #include <algorithm>
@@ -65,8 +65,8 @@ class motion_search {
     const int steps = level == 0 ? config.iterations_finest : config.iterations_coarse;
     for (int k = 0; k < steps; k++) {
       const level_geometry geometry = geometry_of(level, k);
-      if (!(is_sparse ? gather_sparse(level, geometry) : gather_grid(level, geometry)))
-        return false;
+      const bool found = is_sparse ? gather_sparse(level, geometry) : gather_grid(level, geometry);
+      if (!found) return false;
       if (!system.is_overdetermined()) break;
 
       const unknowns p = system.qz_lx_irls_solve(weigh, 0, config.irls_iterations);
@@ -92,8 +92,9 @@ class motion_search {
     if (!system.restart(points.size())) return false;
     const int shift = config.sample_levels - 1 - level;
     const auto on_level = [=](int x) { return shift > 0 ? x << shift : x >> -shift; };
-    for (const auto [x, y] : points)
+    for (const auto [x, y] : points) {
       qz_lx_linearize_sample({on_level(x), on_level(y)}, level, geometry);
+    }
     return true;
   }
 

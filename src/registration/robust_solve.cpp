@@ -20,11 +20,34 @@ float threshold(float scale, float tuning, float usual) {
   return (tuning != 0 ? tuning : usual) * scale;
 }
 
-// The upper one of an even number.
+// Moves the values that pass the test to the front and returns their end. There is no branch on the
+// test, which residuals would pass at random.
+template <class Test>
+float* move_to_front(float* first, float* last, Test test) {
+  float* end = first;
+  for (; first < last; first++) {
+    const float value = std::exchange(*first, *end);
+    *end = value;
+    end += test(value);
+  }
+  return end;
+}
+
+// The upper one of an even number. Quickselect, which sets values equal to the pivot aside only
+// when it is the least one.
 float median_of(std::span<float> values) {
-  const auto middle = values.begin() + values.size() / 2;
-  std::ranges::nth_element(values, middle);
-  return *middle;
+  float* first = values.data();
+  float* last = first + values.size();
+  const float* const middle = first + values.size() / 2;
+  while (true) {
+    const float pivot = first[(last - first) / 2];
+    float* cut = move_to_front(first, last, [=](float x) { return x < pivot; });
+    if (cut == first) {
+      cut = move_to_front(first, last, [=](float x) { return !(x > pivot); });
+      if (middle < cut) return pivot;
+    }
+    (middle < cut ? last : first) = cut;
+  }
 }
 
 float sum_of(const float* values, int count) {
