@@ -1,0 +1,221 @@
+// lx-compose: a host of the library that composes JPEG photographs.
+#include <getopt.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <future>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "jpeg.h"
+#include "lx.h"
+
+namespace {
+
+using example::photograph;
+using example::picture;
+
+constexpr char help[] = R"(Usage: lx-compose hdr DARK MIDDLE BRIGHT -o OUTPUT
+
+Composes three exposures of one scene, about 2 EV apart, into one picture that
+shows both its lights and its shadows. The camera may be hand-held, and things
+may move: they stand where MIDDLE has them.
+
+All files are JPEG, and the three have one size. OUTPUT has that size, less an
+odd last row or column, and the Exif data of MIDDLE.
+
+  -o, --output FILE  where the picture goes
+  -h, --help         print this text
+
+Exit status:
+  0  composed
+  1  failed; nothing is written
+  2  the command line is wrong
+  3  the exposures could not be composed, as when the camera moved too far;
+     OUTPUT is written and shows MIDDLE alone
+)";
+
+enum exit_status { success, failure, misuse, fallback };
+
+struct usage_error : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
+void say(const std::string& line) { std::fprintf(stderr, "lx-compose: %s\n", line.c_str()); }
+
+// The library -------------------------------------------------------------------------------------
+
+// The library's log is for developers, and has error lines on the best of days. One of them matters
+// to a user, because no status tells it: that a frame was left out.
+std::vector<int> shaken_frames;
+
+void on_error_line(const char* line, void*) {
+  const char* const message = std::strstr(line, "Camera shake");
+  int frame;
+  if (message && std::sscanf(message, "Camera shake too large to register frame %d", &frame) == 1) {
+    shaken_frames.push_back(frame);
+  }
+}
+
+auto start_library() {
+  static constexpr qz_lx_log_env log = {.debug = nullptr, .error = on_error_line, .info = nullptr};
+  qz_lx_context* context;
+  qz_lx_init(&context, nullptr, &log, nullptr);
+  if (!context) throw std::bad_alloc();
+  return std::unique_ptr<qz_lx_context, decltype(&qz_lx_uninit)>(context, qz_lx_uninit);
+}
+
+void check(qz_lx_err status) {
+  if (status == QZ_LX_ERR_NO_MEMORY) throw std::bad_alloc();
+  if (status) throw std::runtime_error("the library failed with status " + std::to_string(status));
+}
+
+// The frames of a compose call --------------------------------------------------------------------
+
+std::string size_of(const photograph& photo) {
+  return std::to_string(photo.width) + " x " + std::to_string(photo.height);
+}
+
+std::vector<photograph> read_all(const std::vector<std::string>& paths) {
+  std::vector<std::future<photograph>> reading;
+  for (const std::string& path : paths) reading.push_back(std::async(example::read_jpeg, path));
+  std::vector<photograph> photos;
+  for (size_t i = 0; i < paths.size(); ++i) {
+    photos.push_back(reading[i].get());
+    if (size_of(photos[i]) == size_of(photos[0])) continue;
+    throw std::runtime_error("the sizes differ: " + paths[0] + " is " + size_of(photos[0]) + ", " +
+                             paths[i] + " is " + size_of(photos[i]));
+  }
+  return photos;
+}
+
+// With even sides of at most 1024 pixels.
+picture post_view_of(const picture& large) {
+  const int factor = (std::max(large.width, large.height) + 1023) / 1024;
+  const auto shrunk = [&](int side) { return std::max(side / factor & ~1, 2); };
+  return post_view(large, shrunk(large.width), shrunk(large.height));
+}
+
+struct burst {
+  explicit burst(const std::vector<std::string>& paths) : photos(read_all(paths)) {
+    for (photograph& photo : photos) {
+      inputs.push_back(photo.pixels.frame());
+      input_pvs.push_back(post_views.emplace_back(post_view_of(photo.pixels)).frame());
+    }
+  }
+
+  std::vector<photograph> photos;
+  std::vector<picture> post_views;
+  std::vector<qz_frame> inputs, input_pvs;
+};
+
+// Commands ----------------------------------------------------------------------------------------
+
+struct request {
+  std::vector<std::string> inputs;
+  std::string output;
+};
+
+// Has `compose(output, output_pv)` fill a picture, and writes that with the Exif data of one of
+// the burst. False if the library fell back.
+template <class Compose>
+bool deliver(const request& request, const burst& burst, int reference, Compose compose) {
+  picture result(burst.inputs[0].width, burst.inputs[0].height);
+  picture result_pv(burst.input_pvs[0].width, burst.input_pvs[0].height);
+  qz_frame output = result.frame(), output_pv = result_pv.frame();
+
+  const auto start = std::chrono::steady_clock::now();
+  const qz_lx_err status = compose(&output, &output_pv);
+  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+  if (status != QZ_LX_ERR_INTERNAL) check(status);
+
+  write_jpeg(request.output, result, 95, burst.photos[reference].exif);
+  if (status == QZ_LX_ERR_INTERNAL) return false;
+  std::printf("%d x %d, composed in %.0f ms: %s\n", result.width, result.height, time.count(),
+              request.output.c_str());
+  return true;
+}
+
+exit_status hdr(const request& request) {
+  if (request.inputs.size() != 3) throw usage_error("hdr takes three files: dark, middle, bright");
+  const burst burst(request.inputs);
+  const int width = burst.inputs[0].width, height = burst.inputs[0].height;
+
+  const auto context = start_library();
+  qz_lx_hdr_instance* instance;
+  check(qz_lx_hdr_init(&instance, context.get(), width, height, nullptr, QZ_LX_TARGET_HOST));
+  const std::unique_ptr<qz_lx_hdr_instance, decltype(&qz_lx_hdr_uninit)> owner(instance,
+                                                                               qz_lx_hdr_uninit);
+  const bool composed = deliver(request, burst, 1, [&](qz_frame* output, qz_frame* output_pv) {
+    const qz_lx_hdr_runtime_params params = {};
+    return qz_lx_hdr_compose(instance, output, output_pv, burst.inputs.data(),
+                             burst.input_pvs.data(), 3, &params);
+  });
+
+  if (!composed) {
+    const std::string reason = height < 77                 ? "the pictures are too small"
+                               : shaken_frames.size() == 2 ? "the camera moved too far"
+                                                           : "the exposures could not be matched";
+    say("not composed, because " + reason + ": " + request.output + " shows " + request.inputs[1] +
+        " alone");
+    return fallback;
+  }
+  for (const int frame : shaken_frames) {
+    say(request.inputs.at(frame) + " is left out, because the camera moved too far");
+  }
+  return success;
+}
+
+constexpr struct {
+  std::string_view name;
+  exit_status (*run)(const request&);
+} commands[] = {{"hdr", hdr}};
+
+exit_status run(int count, char** words) {
+  constexpr option options[] = {
+      {"output", required_argument, nullptr, 'o'}, {"help", no_argument, nullptr, 'h'}, {}};
+  request request;
+  for (int letter; (letter = getopt_long(count, words, ":o:h", options, nullptr)) != -1;) {
+    switch (letter) {
+      case 'o':
+        request.output = optarg;
+        break;
+      case 'h':
+        std::fputs(help, stdout);
+        return success;
+      case ':':
+        throw usage_error(std::string(words[optind - 1]) + " needs a value");
+      default:
+        throw usage_error("there is no option " +
+                          (optopt ? std::string{'-', char(optopt)} : words[optind - 1]));
+    }
+  }
+  if (optind == count) throw usage_error("a command is missing");
+  const std::string name = words[optind];
+  request.inputs.assign(words + optind + 1, words + count);
+  for (const auto& command : commands) {
+    if (command.name != name) continue;
+    if (request.output.empty()) throw usage_error("-o OUTPUT is missing");
+    return command.run(request);
+  }
+  throw usage_error("there is no command " + name);
+}
+
+}  // namespace
+
+int main(int count, char** words) try {
+  return run(count, words);
+} catch (const usage_error& error) {
+  say(error.what() + std::string(" (see lx-compose --help)"));
+  return misuse;
+} catch (const std::bad_alloc&) {
+  say("out of memory");
+  return failure;
+} catch (const std::exception& error) {
+  say(error.what());
+  return failure;
+}

@@ -1,0 +1,20 @@
+// A host in C: three NV12 exposures (dark, middle, bright) and their post-views become one picture.
+#include <lx.h>
+#include <stdio.h>
+
+static void print(const char* line, void* reserved) { (void)reserved, puts(line); }
+
+qz_lx_err take_hdr(qz_frame* out, qz_frame* out_pv, const qz_frame in[3], const qz_frame in_pv[3]) {
+  const qz_lx_log_env log = {.error = print};
+  const qz_lx_hdr_runtime_params params = {0};  // the frames have the tone curve of BT.709
+  qz_lx_context* lx;
+  qz_lx_hdr_instance* hdr;
+  qz_lx_init(&lx, NULL, &log, NULL);
+  qz_lx_err status = qz_lx_hdr_init(&hdr, lx, out->width, out->height, NULL, QZ_LX_TARGET_HOST);
+  if (status == QZ_LX_ERR_NONE) {
+    status = qz_lx_hdr_compose(hdr, out, out_pv, in, in_pv, 3, &params);  // overwrites `in`
+    qz_lx_hdr_uninit(hdr);
+  }
+  qz_lx_uninit(lx);
+  return status;
+}

@@ -1,0 +1,176 @@
+// Reading and writing with libjpeg, a row of Y Cb Cr triples at a time.
+#include "jpeg.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <memory>
+#include <stdexcept>
+
+// These two need <cstdio> before them.
+#include <jerror.h>
+#include <jpeglib.h>
+
+namespace example {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int exif_marker = JPEG_APP0 + 1;
+
+[[noreturn]] void fail_with_errno() { throw std::runtime_error(std::strerror(errno)); }
+
+// The exception passes through libjpeg, which keeps all that it owns in the codec.
+[[noreturn]] void on_error(j_common_ptr codec) {
+  switch (codec->err->msg_code) {
+    case JERR_INPUT_EMPTY:
+    case JERR_NO_SOI:
+      throw std::runtime_error("not a JPEG file");
+    case JWRN_JPEG_EOF:
+      throw std::runtime_error("the file is cut off");
+    case JERR_FILE_WRITE:
+      fail_with_errno();
+  }
+  char text[JMSG_LENGTH_MAX];
+  codec->err->format_message(codec, text);
+  throw std::runtime_error(text);
+}
+
+// After most warnings libjpeg would go on with made-up pixels. Three only tell of cameras' habits.
+void on_message(j_common_ptr codec, int level) {
+  const int code = codec->err->msg_code;
+  const bool harmless =
+      code == JWRN_EXTRANEOUS_DATA || code == JWRN_JFIF_MAJOR || code == JWRN_NOT_SEQUENTIAL;
+  if (level < 0 && !harmless) on_error(codec);
+}
+
+template <class Record>
+struct codec : Record {
+  codec() : Record() {
+    this->err = jpeg_std_error(&errors);
+    errors.error_exit = on_error;
+    errors.emit_message = on_message;
+  }
+  ~codec() { jpeg_destroy(reinterpret_cast<j_common_ptr>(static_cast<Record*>(this))); }
+  jpeg_error_mgr errors;
+};
+
+using file = std::unique_ptr<std::FILE, decltype([](std::FILE* open) { std::fclose(open); })>;
+
+file open_file(const fs::path& path, const char* mode) {
+  file opened(std::fopen(path.c_str(), mode));
+  if (!opened) fail_with_errno();
+  return opened;
+}
+
+std::vector<uint8_t> exif_of(const jpeg_decompress_struct& jpeg) {
+  for (jpeg_saved_marker_ptr marker = jpeg.marker_list; marker; marker = marker->next) {
+    if (marker->data_length >= 6 && std::memcmp(marker->data, "Exif\0", 6) == 0) {
+      return {marker->data, marker->data + marker->data_length};
+    }
+  }
+  return {};
+}
+
+void read_pixels(jpeg_decompress_struct& jpeg, picture& pixels) {
+  jpeg.out_color_space = jpeg.jpeg_color_space;
+  jpeg.do_fancy_upsampling = FALSE;  // chroma is repeated, so the mean of four gives 4:2:0 back
+  jpeg_start_decompress(&jpeg);
+  const int channels = jpeg.output_components;
+  std::vector<uint8_t> upper(jpeg.output_width * channels), lower(upper.size());
+  const auto read_row = [&](uint8_t* row) { jpeg_read_scanlines(&jpeg, &row, 1); };
+  for (int y = 0; y < pixels.height; y += 2) {
+    read_row(upper.data());
+    read_row(lower.data());
+    uint8_t *above = pixels.luma(y), *below = pixels.luma(y + 1), *chroma = pixels.chroma(y / 2);
+    for (int x = 0; x < pixels.width; ++x) {
+      above[x] = upper[x * channels];
+      below[x] = lower[x * channels];
+      const int i = x / 2 * 6 + 1 + x % 2;  // Cb for an even x, Cr for an odd one
+      chroma[x] = channels == 1 ? 128 : (upper[i] + upper[i + 3] + lower[i] + lower[i + 3] + 2) / 4;
+    }
+  }
+  if (jpeg.output_height % 2) read_row(upper.data());
+  jpeg_finish_decompress(&jpeg);
+}
+
+photograph decode(std::FILE* source) {
+  codec<jpeg_decompress_struct> jpeg;
+  jpeg_create_decompress(&jpeg);
+  jpeg_stdio_src(&jpeg, source);
+  jpeg_save_markers(&jpeg, exif_marker, 0xffff);
+  jpeg_read_header(&jpeg, TRUE);
+  if (jpeg.jpeg_color_space != JCS_YCbCr && jpeg.jpeg_color_space != JCS_GRAYSCALE) {
+    throw std::runtime_error("its colours are neither YCbCr nor grey");
+  }
+  const int width = jpeg.image_width, height = jpeg.image_height;
+  if (width < 2 || height < 2) throw std::runtime_error("the picture is too small");
+  if (1.5 * width * height > INT32_MAX) throw std::runtime_error("the picture is too large");
+  photograph photo = {width, height, picture(width & ~1, height & ~1), exif_of(jpeg)};
+  read_pixels(jpeg, photo.pixels);
+  return photo;
+}
+
+void encode(file target, const picture& pixels, int quality, const std::vector<uint8_t>& exif) {
+  codec<jpeg_compress_struct> jpeg;
+  jpeg_create_compress(&jpeg);
+  jpeg_stdio_dest(&jpeg, target.get());
+  jpeg.image_width = pixels.width;
+  jpeg.image_height = pixels.height;
+  jpeg.input_components = 3;
+  jpeg.in_color_space = JCS_YCbCr;
+  jpeg_set_defaults(&jpeg);  // 4:2:0
+  jpeg_set_quality(&jpeg, quality, TRUE);
+  jpeg.optimize_coding = TRUE;
+  jpeg.write_JFIF_header = exif.empty();  // each of the two wants to come first
+  jpeg_start_compress(&jpeg, TRUE);
+  if (!exif.empty()) jpeg_write_marker(&jpeg, exif_marker, exif.data(), exif.size());
+
+  std::vector<uint8_t> triples(3 * pixels.width);
+  uint8_t* row = triples.data();
+  for (int y = 0; y < pixels.height; ++y) {
+    const uint8_t *luma = pixels.luma(y), *chroma = pixels.chroma(y / 2);
+    for (int x = 0; x < pixels.width; ++x) {
+      row[3 * x] = luma[x];
+      row[3 * x + 1] = chroma[x & ~1];
+      row[3 * x + 2] = chroma[x | 1];
+    }
+    jpeg_write_scanlines(&jpeg, &row, 1);
+  }
+  jpeg_finish_compress(&jpeg);
+  if (std::fclose(target.release()) != 0) fail_with_errno();
+}
+
+}  // namespace
+
+photograph read_jpeg(const std::string& path) try {
+  std::error_code ignored;
+  if (fs::is_directory(path, ignored)) throw std::runtime_error(std::strerror(EISDIR));
+  return decode(open_file(path, "rb").get());
+} catch (const std::runtime_error& error) {
+  throw std::runtime_error("cannot read " + path + ": " + error.what());
+}
+
+void write_jpeg(const std::string& path, const picture& pixels, int quality,
+                const std::vector<uint8_t>& exif) {
+  std::error_code ignored;
+  fs::path target = path, draft;
+  try {
+    // Renaming must not replace a device or a link.
+    if (fs::exists(path, ignored)) {
+      if (!fs::is_regular_file(path)) throw std::runtime_error("not an ordinary file");
+      target = fs::canonical(path);
+    }
+    draft = target.parent_path() / (".lx-" + std::to_string(getpid()) + ".part");
+    encode(open_file(draft, "wbx"), pixels, quality, exif);
+    if (std::rename(draft.c_str(), target.c_str()) != 0) fail_with_errno();
+  } catch (const std::exception& error) {
+    fs::remove(draft, ignored);
+    throw std::runtime_error("cannot write " + path + ": " + error.what());
+  }
+}
+
+}  // namespace example

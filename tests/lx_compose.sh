@@ -1,0 +1,128 @@
+#!/bin/sh
+# Runs lx-compose as a user does. The arguments are its path and that of lx-draw; libjpeg's own
+# programs vary the inputs and judge the outputs.
+set -eu
+compose=$1 draw=$2
+export LC_ALL=C
+folder=$(mktemp -d)
+trap 'rm -r "$folder"' EXIT
+cd "$folder"
+mkdir out
+
+fail() {
+  echo "FAILED after 'lx-compose $last': $*"
+  cat stdout stderr
+  exit 1
+}
+
+# holds FILE PATTERN: the file is one line that matches, or is empty like the pattern.
+holds() {
+  if [ -z "$2" ]; then [ ! -s "$1" ]; else [ "$(wc -l <"$1")" = 1 ] && grep -Eqx "$2" "$1"; fi
+}
+
+# expect STATUS STDOUT STDERR ARGUMENT...
+expect() {
+  wanted=$1 said=$2 complained=${3:+lx-compose: $3} status=0
+  shift 3
+  last=$*
+  rm -f out/*
+  "$compose" "$@" >stdout 2>stderr || status=$?
+  [ $status = "$wanted" ] || fail "status $status"
+  holds stdout "$said" || fail "wanted '$said'"
+  holds stderr "$complained" || fail "wanted '$complained'"
+  case $wanted in
+    0 | 3) [ "$(ls -A out)" = o.jpg ] || fail "no output, or more than that" ;;
+    *) [ -z "$(ls -A out)" ] || fail "a file is left" ;;
+  esac
+}
+
+# alike A B: the two have one size, and their red, green and blue differ by less than 3 on average.
+alike() {
+  djpeg -rgb "$1" | od -An -v -tu1 -w1 >a.txt
+  djpeg -rgb "$2" | od -An -v -tu1 -w1 | paste a.txt - |
+    awk 'NF != 2 { sum = 1e9 } { sum += $1 > $2 ? $1 - $2 : $2 - $1 } END { exit sum >= 3 * NR }' ||
+    fail "$1 is not like $2"
+}
+
+# cut_out SIZE+X+Y SOURCE TARGET
+cut_out() { jpegtran -crop "$1" -outfile "$3" "$2"; }
+
+# with_exif TEXT SOURCE TARGET: the text has four letters.
+with_exif() { { printf '\377\330\377\341\0\14Exif\0\0%s' "$1" && tail -c +3 "$2"; } >"$3"; }
+
+"$draw" bracket 384 dark.jpg middle.jpg bright.jpg
+composed='composed in [0-9]+ ms: out/o.jpg'
+"$compose" --help | grep -q '^Usage: lx-compose hdr'
+
+# A composition, and the same from other kinds of JPEG.
+expect 0 "384 x 288, $composed" '' hdr dark.jpg middle.jpg bright.jpg -o out/o.jpg
+mv out/o.jpg hdr.jpg
+djpeg dark.jpg | cjpeg -quality 98 -sample 1x1 >444.jpg
+djpeg middle.jpg | cjpeg -quality 98 -sample 2x1 >422.jpg
+jpegtran -progressive bright.jpg >progressive.jpg
+expect 0 "384 x 288, $composed" '' --output out/o.jpg hdr 444.jpg 422.jpg progressive.jpg
+alike out/o.jpg hdr.jpg
+
+# Odd sides are cut, and the Exif data are those of the middle frame.
+for name in dark middle bright; do
+  cut_out 383x287+0+0 $name.jpg odd.jpg
+  with_exif "$(printf %.4s $name)" odd.jpg odd_$name.jpg
+done
+expect 0 "382 x 286, $composed" '' hdr odd_dark.jpg odd_middle.jpg odd_bright.jpg -o out/o.jpg
+[ "$(head -c 16 out/o.jpg | od -c)" = "$(head -c 16 odd_middle.jpg | od -c)" ] || fail "no Exif"
+
+# Camera shake: one frame is left out, and with two the output is the middle frame, colour or grey.
+for name in dark middle bright; do
+  cut_out 352x288+0+0 $name.jpg still_$name.jpg
+  cut_out 352x288+16+0 $name.jpg moved_$name.jpg
+done
+expect 0 "352 x 288, $composed" 'moved_bright.jpg is left out, because the camera moved too far' \
+  hdr still_dark.jpg still_middle.jpg moved_bright.jpg -o out/o.jpg
+jpegtran -grayscale moved_middle.jpg >grey.jpg
+for middle in moved_middle.jpg grey.jpg; do
+  expect 3 '' "not composed, because the camera moved too far: out/o.jpg shows $middle alone" \
+    hdr still_dark.jpg $middle still_bright.jpg -o out/o.jpg
+  alike out/o.jpg $middle
+done
+cut_out 3x3+0+0 middle.jpg tiny.jpg
+expect 3 '' 'not composed, because the pictures are too small: .*' \
+  hdr tiny.jpg tiny.jpg tiny.jpg -o out/o.jpg
+
+# Files that cannot be used.
+echo 'no picture' >text.jpg
+head -c 9000 middle.jpg >short.jpg
+{ cat short.jpg && printf '\377\331'; } >damaged.jpg
+djpeg middle.jpg | cjpeg -rgb >rgb.jpg
+cut_out 1x8+0+0 middle.jpg line.jpg
+while read -r middle output message; do
+  expect 1 '' "$message" hdr dark.jpg "$middle" bright.jpg -o "$output"
+done <<END
+missing.jpg out/o.jpg cannot read missing.jpg: No such file or directory
+out out/o.jpg cannot read out: Is a directory
+text.jpg out/o.jpg cannot read text.jpg: not a JPEG file
+short.jpg out/o.jpg cannot read short.jpg: the file is cut off
+damaged.jpg out/o.jpg cannot read damaged.jpg: Corrupt JPEG data: .*
+rgb.jpg out/o.jpg cannot read rgb.jpg: its colours are neither YCbCr nor grey
+line.jpg out/o.jpg cannot read line.jpg: the picture is too small
+odd_middle.jpg out/o.jpg the sizes differ: dark.jpg is 384 x 288, odd_middle.jpg is 383 x 287
+middle.jpg out/none/o.jpg cannot write out/none/o.jpg: No such file or directory
+middle.jpg out cannot write out: not an ordinary file
+END
+
+# Wrong command lines.
+while IFS=: read -r arguments message; do
+  # shellcheck disable=SC2086
+  expect 2 '' "$message \(see lx-compose --help\)" $arguments
+done <<END
+:a command is missing
+mix dark.jpg -o out/o.jpg:there is no command mix
+hdr dark.jpg middle.jpg -o out/o.jpg:hdr takes three files: dark, middle, bright
+hdr dark.jpg middle.jpg bright.jpg:-o OUTPUT is missing
+hdr dark.jpg middle.jpg bright.jpg -o:-o needs a value
+hdr --fast:there is no option --fast
+END
+
+# The disk fills up half way.
+trap '' XFSZ
+ulimit -f 8
+expect 1 '' 'cannot write out/o.jpg: File too large' hdr dark.jpg middle.jpg bright.jpg -o out/o.jpg
