@@ -115,20 +115,27 @@ tap_pairs fetch_scattered(const source& src, eight_ints x, eight_ints y) {
   return {pairs_in(0), pairs_in(1)};
 }
 
+// The first and last columns and rows in which a patch may lie.
+struct patch_limits {
+  ruk_point first, last;
+};
+
 // Frames of a burst differ by little, so the taps of eight pixels nearly always lie in one patch of
-// 16 columns and 3 rows. Then three loads bring them all.
-tap_pairs fetch(const source& src, eight_ints x, eight_ints y) {
-  prefetch_below(src, x[0], y[0]);
+// 16 columns and 3 rows. Then three loads bring them all; false if they lie in none.
+bool fetch_patch(const source& src, patch_limits limits, eight_ints x, eight_ints y,
+                 tap_pairs& pairs) {
   constexpr ruk_point reach = {15, 2};  // from the patch's first pixel to its last
-  const int left = min(x[0], src.last.x - reach.x);
-  const int top = min(min(y[0], y[group - 1]), src.last.y - reach.y);
+  const int left = min(x[0], limits.last.x - reach.x);
+  const int top = min(min(y[0], y[group - 1]), limits.last.y - reach.y);
+  if (left < limits.first.x || top < limits.first.y) [[unlikely]]
+    return false;
   const eight_ints dx = x - left;
   const eight_ints dy = y - top;
   // Negative in a lane whose taps leave the patch.
   const eight_ints room = dx | (reach.x - 1 - dx) | dy | (reach.y - 1 - dy);
-  if ((left | top) < 0 || _mm256_movemask_ps(__m256(room)) != 0) [[unlikely]] {
-    return fetch_scattered(src, x, y);
-  }
+  if (_mm256_movemask_ps(__m256(room)) != 0) [[unlikely]]
+    return false;
+  prefetch_below(src, left, top);
 
   // Bytes dx and dx + 1, each followed by the index 0x80, which picks a zero.
   const __m256i picks = __m256i((dx | dx << 16) + int(0x8001'8000));
@@ -140,7 +147,16 @@ tap_pairs fetch(const source& src, eight_ints x, eight_ints y) {
   const eight_ints upper = pairs_in(top);
   const eight_ints middle = pairs_in(top + 1);
   const eight_ints lower = pairs_in(top + 2);
-  return {dy == 0 ? upper : middle, dy == 0 ? middle : lower};
+  pairs = {dy == 0 ? upper : middle, dy == 0 ? middle : lower};
+  return true;
+}
+
+tap_pairs fetch(const source& src, eight_ints x, eight_ints y) {
+  tap_pairs pairs;
+  if (fetch_patch(src, {{0, 0}, src.last}, x, y, pairs)) [[likely]]
+    return pairs;
+  prefetch_below(src, x[0], y[0]);
+  return fetch_scattered(src, x, y);
 }
 
 eight_ints blend(linear_in_float, tap_pairs p, __m256 fx, __m256 fy) {
@@ -150,23 +166,32 @@ eight_ints blend(linear_in_float, tap_pairs p, __m256 fx, __m256 fy) {
   return truncated(between(top, bottom, fy) + 0.5f);
 }
 
-eight_ints blend(linear_fixed, tap_pairs p, __m256 fx, __m256 fy) {
-  const auto paired = [](eight_ints low, eight_ints high) {
-    return as_ints(_mm256_blend_epi16(__m256i(low), __m256i(high << 16), 0b1010'1010));
-  };
-  const auto weights = [&](__m256 fraction) {
-    const __m256 held =
-        _mm256_min_ps(_mm256_max_ps(fraction, _mm256_set1_ps(-1)), _mm256_set1_ps(1));
-    const eight_ints second = as_ints(_mm256_cvtps_epi32(held * float(weight_one)));
-    return paired(min(weight_one - second, everywhere(highest<int16_t>)), second);
-  };
+eight_ints paired(eight_ints low, eight_ints high) {
+  return as_ints(_mm256_blend_epi16(__m256i(low), __m256i(high << 16), 0b1010'1010));
+}
+
+// In units of the fixed-point weights, to the nearest.
+eight_ints in_fixed_point(__m256 value) {
+  return as_ints(_mm256_cvtps_epi32(value * float(weight_one)));
+}
+
+// A lane of weights holds those of two taps, as a lane of `p` holds the taps.
+eight_ints blend_fixed(tap_pairs p, eight_ints wx, eight_ints wy) {
   const auto weighted = [](eight_ints pairs, eight_ints by) {
     return as_ints(_mm256_madd_epi16(__m256i(pairs), __m256i(by)));
   };
-  const eight_ints wx = weights(fx);
   const eight_ints top = weighted(p.top, wx) >> row_sum_shift;
   const eight_ints bottom = weighted(p.bottom, wx) >> row_sum_shift;
-  return (weighted(paired(top, bottom), weights(fy)) + linear_fixed::bias) >> total_shift;
+  return (weighted(paired(top, bottom), wy) + linear_fixed::bias) >> total_shift;
+}
+
+eight_ints blend(linear_fixed, tap_pairs p, __m256 fx, __m256 fy) {
+  const auto weights = [](__m256 fraction) {
+    const eight_ints second = in_fixed_point(
+        _mm256_min_ps(_mm256_max_ps(fraction, _mm256_set1_ps(-1)), _mm256_set1_ps(1)));
+    return paired(min(weight_one - second, everywhere(highest<int16_t>)), second);
+  };
+  return blend_fixed(p, weights(fx), weights(fy));
 }
 
 void store_saturated(uint8_t* to, eight_ints values) {
@@ -181,6 +206,36 @@ bool all_inside(const box& window, __m256 x, __m256 y) {
   return _mm256_movemask_ps(__m256(inside)) == (1 << group) - 1;
 }
 
+// Where a patch needs no clip rule. That leaves out the window's first column and row, onto which
+// rounding may carry a position from outside.
+patch_limits interior_of(const source& src) {
+  if (!src.clip.tests) return {{0, 0}, src.last};
+  const auto [left, top, right, bottom] = src.clip.window;
+  return {{int(left) + 1, int(top) + 1},
+          {min(src.last.x, int(right)), min(src.last.y, int(bottom))}};
+}
+
+// The short way of linear_fixed, on which nothing is clamped: makes the groups from pixel `i` on
+// for as long as they lie in patches, and returns where that ends. One rounding gives a tap and its
+// weight; where it carries into the next tap, that had all the weight anyway. Not inlined, so that
+// its constants stay in registers.
+[[gnu::noinline, gnu::flatten]] int sample_interior(const source src, const batch<float>& positions,
+                                                    uint8_t* to, int i) {
+  const auto weights = [](eight_ints at) {
+    const eight_ints second = at & (weight_one - 1);
+    return paired(weight_one - second, second);
+  };
+  const patch_limits interior = interior_of(src);
+  for (const int count = positions.count; i + group <= count; i += group) {
+    const eight_ints x = in_fixed_point(_mm256_load_ps(positions.x + i));
+    const eight_ints y = in_fixed_point(_mm256_load_ps(positions.y + i));
+    tap_pairs pairs;
+    if (!fetch_patch(src, interior, x >> weight_bits, y >> weight_bits, pairs)) break;
+    store_saturated(to + i, blend_fixed(pairs, weights(x), weights(y)));
+  }
+  return i;
+}
+
 template <class Sampler>
 requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, linear_fixed>
 [[gnu::flatten]] void sample(Sampler, const source& from, const batch<float>& positions,
@@ -188,6 +243,10 @@ requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, lin
   const source src = from;  // a copy that no store can change
   const int grouped = positions.count / group * group;
   for (int i = 0; i < grouped; i += group) {
+    if constexpr (std::is_same_v<Sampler, linear_fixed>) {
+      i = sample_interior(src, positions, to, i);
+      if (i == grouped) break;
+    }
     const __m256 x = _mm256_load_ps(positions.x + i);
     const __m256 y = _mm256_load_ps(positions.y + i);
     if (src.clip.tests && !all_inside(src.clip.window, x, y)) [[unlikely]] {

@@ -22,9 +22,10 @@ constexpr double position_tolerance = 1e-7;
 
 // Fixed-point weights have 14 bits after the point. A row of taps is summed, cut to 6 such bits so
 // that it fits 16 in all, and weighted again.
-constexpr int weight_one = 1 << 14;
+constexpr int weight_bits = 14;
+constexpr int weight_one = 1 << weight_bits;
 constexpr int row_sum_shift = 8;
-constexpr int total_shift = 14 + 14 - row_sum_shift;
+constexpr int total_shift = 2 * weight_bits - row_sum_shift;
 
 template <class Weights>
 struct taps {
