@@ -24,6 +24,26 @@ using clock = std::chrono::steady_clock;
 // About what it takes until a sleeping thread runs again.
 constexpr std::chrono::microseconds waking_time(50);
 
+// How long a thread stays awake for what it waits for. The loops of a composition follow each other
+// more closely, and the last pieces of a loop mostly end sooner.
+constexpr std::chrono::microseconds patience(500);
+
+// Whether `ready` came true in that time. Threads that have work go first.
+template <class Ready>
+bool poll(const Ready& ready) {
+  const clock::time_point end = clock::now() + patience;
+  while (!ready()) {
+    if (clock::now() > end) return false;
+    std::this_thread::yield();
+  }
+  return true;
+}
+
+// The pool's mutex is held for far less time than sleeping on it would take.
+void acquire(std::unique_lock<std::mutex>& lock) {
+  if (!poll([&] { return lock.try_lock(); })) lock.lock();
+}
+
 // A loop in progress. It lives on the stack of its caller.
 struct job {
   void (*run)(const void* body, int first, int last);
@@ -65,20 +85,23 @@ class pool {
   int worker_count() const { return count; }
 
   void share(job& work) {
-    {
-      const std::lock_guard lock(mutex);
-      if (threads.empty()) start();
-      work.older = newest;
-      newest = &work;
-    }
+    std::unique_lock lock(mutex, std::defer_lock);
+    acquire(lock);
+    if (threads.empty()) start();
+    work.older = newest;
+    newest = &work;
+    lock.unlock();
+    shared_jobs++;
     wanted.notify_one();
     work.run_pieces();
+
+    acquire(lock);
     remove(work);
-    // The last pieces mostly end sooner than a sleep would.
-    const clock::time_point patience = clock::now() + waking_time;
-    while (work.helpers > 0 && clock::now() < patience) std::this_thread::yield();
-    std::unique_lock lock(mutex);
-    left.wait(lock, [&] { return work.helpers == 0; });
+    lock.unlock();
+    const auto is_done = [&] { return work.helpers == 0; };
+    if (poll(is_done)) return;
+    lock.lock();
+    left.wait(lock, is_done);
   }
 
  private:
@@ -108,18 +131,32 @@ class pool {
 
   void serve() {
     std::unique_lock lock(mutex);
-    for (;;) {
-      job* work = nullptr;
-      wanted.wait(lock, [&] { return stopping || (work = open_job()); });
-      if (stopping) return;
+    while (job* const work = next_job(lock)) {
       work->helpers++;
       lock.unlock();
       // Each worker wakes the next one, so that a caller pays for one only.
       if (work->has_pieces()) wanted.notify_one();
       work->run_pieces();
-      lock.lock();
+      acquire(lock);
       if (--work->helpers == 0) left.notify_all();
     }
+  }
+
+  // Waits for one, at first awake. Null at the end.
+  job* next_job(std::unique_lock<std::mutex>& lock) {
+    for (bool awake = true; !stopping;) {
+      const unsigned seen = shared_jobs;
+      if (job* const work = open_job()) return work;
+      if (awake) {
+        lock.unlock();
+        awake = poll([&] { return shared_jobs != seen; });
+        acquire(lock);
+      } else {
+        wanted.wait(lock);
+        awake = true;
+      }
+    }
+    return nullptr;
   }
 
   job* open_job() const {
@@ -129,7 +166,6 @@ class pool {
   }
 
   void remove(job& work) {
-    const std::lock_guard lock(mutex);
     job** link = &newest;
     while (*link != &work) link = &(*link)->older;
     *link = work.older;
@@ -140,6 +176,7 @@ class pool {
   std::condition_variable left;    // the last helper of a job left it
   std::vector<std::thread> threads;
   job* newest = nullptr;
+  std::atomic<unsigned> shared_jobs = 0;        // so far; tells workers that are awake of a new one
   std::atomic<int> count = other_processors();  // of threads, once a loop was shared
   bool stopping = false;
 };

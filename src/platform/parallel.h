@@ -3,7 +3,7 @@
 // A call returns when all its pieces are done, and what they wrote is visible then. Calls nest to
 // any depth and may come from several threads at once: the caller works on its own pieces and
 // waits only for those that a worker has begun, so it needs no worker to come to its end. Bodies
-// write disjoint data and throw nothing.
+// write disjoint data and throw nothing. Workers stay awake for half a millisecond after a loop.
 #pragma once
 
 #include <algorithm>

@@ -37,7 +37,8 @@ T* image(int width, int height, int* step, int channels = 1) {
 void* ruk_aligned_malloc(int64_t size) {
   if (size <= 0 || size > INT32_MAX) return nullptr;
   // A large block lies in whole large pages: small ones at its ends would cost more than the rest.
-  const bool large = size >= large_page / 2;
+  // Smaller blocks would gain too, but waste too much.
+  const bool large = size >= large_page / 4;
   const int64_t boundary = large ? large_page : alignment;
   if (large) size = round_up(size, large_page);
   char* heap_block = static_cast<char*>(ruk_memory.malloc(size + sizeof(void*) + boundary));
