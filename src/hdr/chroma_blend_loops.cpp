@@ -49,7 +49,7 @@ class chroma_blend {
   LX_INLINE void make_block(int chroma_row, run at) const {
     const pixel_words luminance[2] = {to_linear[load(job.luma[2 * chroma_row], at.twice())],
                                       to_linear[load(job.luma[2 * chroma_row + 1], at.twice())]};
-    mixed_row mix[2] = {};
+    mixed_row mix[2];  // the first frame fills it
     for (int frame = 0; frame < job.frame_count; frame++) {
       const rgb_block codes = to_rgb(load_block(job.frames[frame], chroma_row, at));
       for (int row = 0; row < 2; row++) add(frame, codes.of[row], luminance[row], mix[row]);
@@ -87,7 +87,7 @@ class chroma_blend {
   }
 
   const chroma_blend_job& job;
-  word_table to_linear;
+  rising_table to_linear;
   long_table to_code;
   byte_table shares[chroma_blend_job::most_frames - 1];
 };

@@ -12,7 +12,7 @@ struct chroma_blend_job {
                 [256];        // of each later frame, out of 256, by its brightest channel
   plane<const uint8_t> luma;  // may be that of the output
   yuv_planes<uint8_t> output;
-  const uint16_t* to_linear;  // 256 values up to 1023
+  const uint16_t* to_linear;  // 256 values that rise from 0 to at most 1023
   const uint16_t* to_code;    // 1024 values, of which the low byte counts
 };
 

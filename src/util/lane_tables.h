@@ -15,8 +15,7 @@ struct pixel_words {
 
 // 256 bytes. A shuffle looks into 16 of them and gives 0 for a negative index. So with an index
 // that drops by 16 from slice to slice, all slices up to its own answer: each holds how it differs
-// from the one before, and the answers add up to the entry. That is three times as fast as a
-// gather.
+// from the one before, and the answers add up to the entry.
 class byte_table {
  public:
   // Takes the byte that begins at bit `shift` of each entry.
@@ -34,7 +33,7 @@ class byte_table {
   LX_INLINE bytes operator[](bytes index) const {
     bytes lower = {}, upper = {};  // the answers of the two halves of the table
     bytes rest = index & 127;
-#pragma GCC unroll 8
+#pragma GCC unroll 2
     for (int i = 0; i < 8; i++, rest -= 16) {
       lower ^= bytes(_mm256_shuffle_epi8(raw(slices[i]), raw(rest)));
       upper ^= bytes(_mm256_shuffle_epi8(raw(slices[8 + i]), raw(rest)));
@@ -46,6 +45,11 @@ class byte_table {
   bytes slices[16];
 };
 
+LX_INLINE pixel_words joined(bytes low_bytes, bytes high_bytes) {
+  const unsigned_words low = unsigned_words(low_bytes), high = unsigned_words(high_bytes);
+  return {{words((low & 0xff) | high << 8), words(low >> 8 | (high & 0xff00))}};
+}
+
 // 256 words.
 class word_table {
  public:
@@ -55,13 +59,32 @@ class word_table {
   }
 
   LX_INLINE pixel_words operator[](bytes index) const {
-    const unsigned_words low = unsigned_words(low_bytes[index]);
-    const unsigned_words high = unsigned_words(high_bytes[index]);
-    return {{words((low & 0xff) | high << 8), words(low >> 8 | (high & 0xff00))}};
+    return joined(low_bytes[index], high_bytes[index]);
   }
 
  private:
   byte_table low_bytes, high_bytes;
+};
+
+// 256 words that rise from 0 to at most 1023, so that three comparisons tell their high byte.
+class rising_table {
+ public:
+  void assign(const uint16_t* entries) {
+    low_bytes.assign(entries);
+    for (int i = 0, last = 0; i < 3; i++) {
+      while (last < 255 && entries[last + 1] >> 8 <= i) last++;
+      ends[i] = bytes{} + uint8_t(last);
+    }
+  }
+
+  LX_INLINE pixel_words operator[](bytes index) const {
+    return joined(low_bytes[index],
+                  bytes(3 + (index <= ends[0]) + (index <= ends[1]) + (index <= ends[2])));
+  }
+
+ private:
+  byte_table low_bytes;
+  bytes ends[3];  // the last index at which the high byte is at most 0, 1 and 2
 };
 
 // 1024 bytes.
@@ -86,7 +109,7 @@ class long_table {
 
 #else
 
-// The same three without shuffles, lane by lane.
+// The same without shuffles, lane by lane.
 template <class Entry, int Count>
 class plain_table {
  public:
@@ -117,6 +140,8 @@ struct word_table : plain_table<uint16_t, 256> {
     return {{at(of_parity(index, 0)), at(of_parity(index, 1))}};
   }
 };
+
+using rising_table = word_table;
 
 struct long_table : plain_table<uint8_t, 1024> {
   LX_INLINE bytes operator[](pixel_words index) const {
