@@ -5,7 +5,7 @@
 
 #include "base/status.h"
 #include "kit/core/move.h"
-#include "util/owned_plane.h"
+#include "kit/filter/pyramid.h"
 #include "util/plane_ops.h"
 
 namespace {
@@ -59,29 +59,26 @@ void pyr_down_gauss_8u_sse(plane<const uint8_t> source, plane<uint8_t> destinati
   });
 }
 
-ruk_status qz_lx_free_pyramid(ruk_pyramid* pyramid) {
-  if (!pyramid) return rukStsNoErr;
-  for (int k = 1; k <= pyramid->topLevel; k++) ruk_image_free(pyramid->levelImages[k]);
-  return ruk_pyramid_free(pyramid);
-}
-
 ruk_status qz_lx_build_gaussian_pyramid_sse(plane<const uint8_t> source, int levels,
                                             gaussian_pyramid& pyramid) {
   pyramid = {};
   LX_CHECK(source.data, rukStsBadArgErr, QZ_LX_PYRAMID_ENGINE_CPU, "Bad argument.");
   ruk_pyramid* made = nullptr;
   LX_CHECK_KIT(ruk_pyramid_init(&made, levels, source.size(), 2), QZ_LX_PYRAMID_ENGINE_CPU);
-  owned<ruk_pyramid, qz_lx_free_pyramid> record(made);
+  const owned<ruk_pyramid, ruk_pyramid_free> record(made);
+  const ruk_size half = {(source.width + 1) / 2, (source.height + 1) / 2};
+  pyramid.buffer =
+      owned_plane<uint8_t>(pyramid_extent(half, record->topLevel, pyramid_layout::packed));
+  LX_CHECK(pyramid.buffer, rukStsNoMemErr, QZ_LX_PYRAMID_ENGINE_CPU, "Allocation failed.");
 
-  note_level(*record, 0, source);
-  for (int k = 1; k <= record->topLevel; k++) {
-    plane<uint8_t> level = {nullptr, 0, record->levelRois[k].width, record->levelRois[k].height};
-    level.data = ruk_malloc_8u_c1(level.width, level.height, &level.step);
-    LX_CHECK(level.data, rukStsNoMemErr, QZ_LX_PYRAMID_ENGINE_CPU, "Allocation failed.");
-    note_level(*record, k, level);
-    pyr_down_gauss_8u_sse(level_of(*record, k - 1), level);
+  pyramid.depth = record->topLevel + 1;
+  pyramid.planes[0] = source;
+  for (int k = 1; k < pyramid.depth; k++) {
+    const plane<uint8_t> level =
+        pyramid.buffer.region(pyramid_place(half, k - 1, pyramid_layout::packed));
+    pyr_down_gauss_8u_sse(pyramid[k - 1], level);
+    pyramid.planes[k] = level;
   }
-  pyramid = {levels_of(*record), std::move(record)};
   return rukStsNoErr;
 }
 

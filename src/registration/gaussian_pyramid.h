@@ -4,13 +4,11 @@
 
 #include "registration/pyramid_layout.h"
 #include "registration/pyramid_loops.h"
-
-// Frees a record and the images of its levels from 1 on. Null is fine.
-ruk_status qz_lx_free_pyramid(ruk_pyramid* pyramid);
+#include "util/owned_plane.h"
 
 // A pyramid that owns all its levels but level 0.
 struct gaussian_pyramid : pyramid_levels<const uint8_t> {
-  owned<ruk_pyramid, qz_lx_free_pyramid> record;
+  owned_plane<uint8_t> buffer;
 };
 
 // Makes `source` level 0 and adds `levels` more, or as many as it takes to reach one pixel. Sides

@@ -12,6 +12,23 @@
 
 namespace {
 
+// The levels that a kit record notes. It keeps no sizes but its own.
+void note_level(ruk_pyramid& record, int level, plane<const uint8_t> image) {
+  record.levelImages[level] = const_cast<uint8_t*>(image.data);
+  record.levelSteps[level] = image.step;
+}
+
+plane<const uint8_t> level_of(const ruk_pyramid& record, int level) {
+  return {static_cast<const uint8_t*>(record.levelImages[level]), record.levelSteps[level],
+          record.levelRois[level].width, record.levelRois[level].height};
+}
+
+pyramid_levels<const uint8_t> levels_of(const ruk_pyramid& record) {
+  pyramid_levels<const uint8_t> levels = {.depth = record.topLevel + 1};
+  for (int level = 0; level < levels.depth; level++) levels.planes[level] = level_of(record, level);
+  return levels;
+}
+
 void map_plane(plane<const uint8_t> src, const qz_lx_hist256& mapping, plane<uint8_t> dst) {
   uint8_t table[256];
   std::iota(table, table + 256, 0);

@@ -2,6 +2,7 @@
 // 1 2 1 in both directions and rounded down.
 #pragma once
 
+#include "kit/filter/pyramid.h"
 #include "registration/pyramid_layout.h"
 #include "util/owned_plane.h"
 

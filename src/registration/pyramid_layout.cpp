@@ -12,22 +12,6 @@ bool lies_beside(int level, pyramid_layout layout) {
 
 }  // namespace
 
-void note_level(ruk_pyramid& record, int level, plane<const uint8_t> image) {
-  record.levelImages[level] = const_cast<uint8_t*>(image.data);
-  record.levelSteps[level] = image.step;
-}
-
-plane<const uint8_t> level_of(const ruk_pyramid& record, int level) {
-  return {static_cast<const uint8_t*>(record.levelImages[level]), record.levelSteps[level],
-          record.levelRois[level].width, record.levelRois[level].height};
-}
-
-pyramid_levels<const uint8_t> levels_of(const ruk_pyramid& record) {
-  pyramid_levels<const uint8_t> levels = {.depth = record.topLevel + 1};
-  for (int level = 0; level < levels.depth; level++) levels.planes[level] = level_of(record, level);
-  return levels;
-}
-
 ruk_rect pyramid_place(ruk_size base, int level, pyramid_layout layout) {
   const int alignment = layout == pyramid_layout::packed ? 1 : 32;
   const int rounding = layout == pyramid_layout::three_taps ? 0 : 1;

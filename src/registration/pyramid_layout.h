@@ -3,7 +3,6 @@
 
 #include <array>
 
-#include "kit/filter/pyramid.h"
 #include "util/frame.h"
 #include "util/plane.h"
 
@@ -24,11 +23,6 @@ struct pyramid_levels {
     return readable;
   }
 };
-
-// The levels that a kit record notes. It keeps no sizes but its own.
-void note_level(ruk_pyramid& record, int level, plane<const uint8_t> image);
-plane<const uint8_t> level_of(const ruk_pyramid& record, int level);
-pyramid_levels<const uint8_t> levels_of(const ruk_pyramid& record);
 
 //   three_taps      five_taps       packed
 //   +-------+       +-------+       +-------+
