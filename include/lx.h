@@ -208,8 +208,7 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 
 // Composes three exposures of one scene into `output`, and scales that into `output_pv`.
 //
-// `inputs`     `count` = 3 NV12 frames: the dark, the middle and the bright exposure, in this
-// order.
+// `inputs`     `count` = 3 NV12 frames, in this order: the dark, the middle, the bright exposure.
 //              The result shows the scene where and as the middle one has it. None may be smaller
 //              than the output in width, height, stride or size; of a larger one the centre is
 //              used. THEIR PIXELS ARE OVERWRITTEN: they are the library's work memory.
@@ -219,6 +218,7 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //              should be even.
 //
 // An exposure that is shifted against the middle one by more than 3.9% of a side is left out.
+// A shift of more than about 50 pixels may be misjudged, which no status tells.
 //
 // QZ_LX_ERR_NONE           both outputs are written. With a tuned level of 0 they are copies of the
 //                          middle frame and its post-view.
@@ -228,8 +228,7 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //                          `output` may have taken the stride and size of the middle frame.
 // QZ_LX_ERR_BAD_ARGUMENT   one of the rules above is broken; nothing is written.
 // QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views; nothing is written.
-// QZ_LX_ERR_SIZE_MISMATCH  with a tuned level of 0, the middle frame has another size than
-// `output`.
+// QZ_LX_ERR_SIZE_MISMATCH  with a tuned level of 0, the middle frame and `output` differ in `size`.
 LX_EXPORT qz_lx_err qz_lx_hdr_compose(qz_lx_hdr_instance* instance, qz_frame* output,
                                       qz_frame* output_pv, const qz_frame* inputs,
                                       const qz_frame* input_pvs, int count,
