@@ -42,8 +42,9 @@ Value mix(Value a, Value b, float share_of_b) {
 // Rounds down, faster than std::floor does on the baseline processor.
 inline int whole(float value) { return int(value) - (value < int(value)); }
 
-// Shapes: each gives the distance of a point from its outline, negative inside
-// ---------------------
+// Shapes ------------------------------------------------------------------------------------------
+//
+// Each gives the distance of a point from its outline, negative inside.
 
 struct box {
   float left, top, right, bottom;

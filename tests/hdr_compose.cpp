@@ -91,8 +91,9 @@ TEST_F(hdr_compose, dumps_what_each_bit_asks_for) {
       {0x2000, {{"gamma.log", 0}}},
       {0xffffd0c4, {}},
   };
-  for (const auto& [mask, expected] : cases)
+  for (const auto& [mask, expected] : cases) {
     EXPECT_EQ(dumps_of(mask), expected) << std::hex << mask;
+  }
 }
 
 TEST_F(hdr_compose, falls_back_whichever_allocation_fails) {

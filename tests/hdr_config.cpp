@@ -92,8 +92,10 @@ TEST(chroma_stage, ramp_is_shortened_to_a_power_of_two) {
   qz_lx_chroma_segment segments[3];
   qz_lx_chroma_stages_to_segments(stages, segments);
   EXPECT_EQ(std::memcmp(segments, expected, sizeof segments), 0);
-  for (const auto& [brightness, weight] : {std::pair{229, 255}, {230, 255}, {238, 153}, {246, 50}})
+  for (const auto& [brightness, weight] :
+       {std::pair{229, 255}, {230, 255}, {238, 153}, {246, 50}}) {
     EXPECT_EQ(ramp_weight(segments[0], brightness), weight);
+  }
 }
 
 TEST(alignment_config, depths_follow_the_longer_side) {

@@ -156,8 +156,9 @@ struct plain_deghost {
   static image filtered(const image& from, int side, int gain, int flip = 0) {
     return {from.width, from.height, [&](int x, int y) {
               int sum = 0;
-              for (int i = 0; i < side * side; i++)
+              for (int i = 0; i < side * side; i++) {
                 sum += flip ^ from(x + i % side - side / 2, y + i / side - side / 2);
+              }
               return flip ^ byte(rne(rne(sum * (1.0f / (side * side))) * (gain * 0.0625f)));
             }};
   }
@@ -263,8 +264,9 @@ image plain_fusion(const gaussian_pyramid (&frames)[3], int level,
             const float sum = detail(0) * dark + detail(1) * shifted(raw * (8191 - dark), 13) +
                               detail(2) * (8191 - raw);
             int mixed = std::clamp(shifted(rne(sum), 13), -8191, 8191);
-            if (level < params.sharpening_levels)
+            if (level < params.sharpening_levels) {
               mixed = shifted(mixed * (params.sharpness + 16), 4);
+            }
             return byte(shifted(expanded(coarse[3], x, y) + mixed, 2));
           }};
 }
@@ -285,8 +287,9 @@ TEST(hdr_stages, lumas_are_fused_level_by_level) {
       ASSERT_EQ(
           qz_lx_luma_processing_host({frames[0], frames[1], frames[2]}, fused, params, weights), 0);
       gaussian_pyramid pyramids[3];
-      for (int i = 0; i < 3; i++)
+      for (int i = 0; i < 3; i++) {
         qz_lx_build_gaussian_pyramid_sse(frames[i], params.levels, pyramids[i]);
+      }
       EXPECT_TRUE(image(fused).samples == plain_fusion(pyramids, 0, params, weights).samples)
           << size.width;
     }

@@ -64,8 +64,9 @@ TEST(luma_weights, follow_the_knees) {
 
   EXPECT_EQ(middle_weight(0, 8191), 8190);
   EXPECT_EQ(middle_weight(0, 4096), 4096);
-  for (int count : {1, 2, 4})
+  for (int count : {1, 2, 4}) {
     EXPECT_EQ(qz_lx_weights_init(weights, count, {}), QZ_LX_ALGO_BAD_ARGUMENT);
+  }
 }
 
 TEST(luma_weights, cover_every_level_of_a_pyramid_that_is_wider_than_its_frame) {
@@ -96,8 +97,9 @@ TEST(luma_weights, cover_every_level_of_a_pyramid_that_is_wider_than_its_frame) 
       expected[1].push_back(std::nearbyint(raw * (8191 - dark) / 8192.0));
       expected[2].push_back(raw ^ 8191);
     }
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 3; i++) {
       EXPECT_EQ(samples_of(pyramid_base<uint16_t>(weights[i], size).region(place)), expected[i]);
+    }
   }
   EXPECT_EQ(qz_lx_weights_compute(inputs, 99, 5, pyramids, weights, curves), rukStsBadArgErr);
   EXPECT_EQ(qz_lx_weights_compute(inputs, depth, 5, pyramids, pyramids, curves), rukStsBadArgErr);

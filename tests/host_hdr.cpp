@@ -56,8 +56,9 @@ double sharpness(const picture& image, scene::area edge) {
     return brightness(image, {edge.x + x, edge.y, 1, edge.height});
   };
   double steepest = 0;
-  for (int x = 2; x < edge.width; x++)
+  for (int x = 2; x < edge.width; x++) {
     steepest = std::max(steepest, std::abs(column(x) - column(x - 2)));
+  }
   return steepest / std::abs(column(edge.width / 2 + 6) - column(edge.width / 2 - 6));
 }
 

@@ -42,8 +42,9 @@ TEST_P(irradiance, goes_on_where_the_brighter_frames_saturate) {
   // The frames have only every fourth linear level, which makes each ratio a little low.
   for (int x = 0; x < 115; x++) EXPECT_NEAR(light(x), 16 * x, 0.025 * 16 * x) << x;
   // The second frame keeps a share of 50 in its saturated pixels, the third none.
-  for (int x : {130, width - 1})
+  for (int x : {130, width - 1}) {
     EXPECT_NEAR(light(x), 2 * (8 * x * 206 + 1020 * 50) / 256, 0.025 * 16 * x) << x;
+  }
 }
 
 TEST_P(irradiance, ratio_lies_between_1_and_7) {

@@ -27,8 +27,9 @@ class test_plane : public plane<T> {
 template <class T>
 std::vector<std::remove_const_t<T>> samples_of(plane<T> image) {
   std::vector<std::remove_const_t<T>> samples;
-  for (int y = 0; y < image.height; y++)
+  for (int y = 0; y < image.height; y++) {
     samples.insert(samples.end(), image[y], image[y] + image.width);
+  }
   return samples;
 }
 

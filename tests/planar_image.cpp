@@ -111,8 +111,9 @@ TEST(planar_image, is_copied_only_to_its_like) {
     EXPECT_EQ(qz_lx_planar_image_copy(src, test_planar(roll, {7, 5}, (type + 1) % 10, 3)), 1);
     ASSERT_EQ(qz_lx_planar_image_copy(src, dst), type == qz_lx_planar_two_planes);
     if (type == qz_lx_planar_two_planes) continue;
-    for (int k = 0; k < 3; k++)
+    for (int k = 0; k < 3; k++) {
       EXPECT_EQ(samples_of(plane_of(dst, k)), samples_of(plane_of(src, k)));
+    }
   }
 }
 

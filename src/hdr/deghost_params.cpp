@@ -72,8 +72,10 @@ ruk_status rgb_cdf(picture from, rgb_histograms& out) {
   platform::parallel_each((height + rows - 1) / rows, make_counter, [&](auto& counter, int band) {
     rgb_histograms part;
     const int first = band * rows;
-    if (const ruk_status failure = counter.count(from, first, std::min(first + rows, height), part))
+    if (const ruk_status failure =
+            counter.count(from, first, std::min(first + rows, height), part)) {
       return status.report(failure);
+    }
     const std::lock_guard lock(adding);
     for (int c = 0; c < 3; c++) add_to(out[c], part[c]);
   });
@@ -143,8 +145,9 @@ ruk_status qz_lx_calc_deghost_rgb_cdf_qz(const qz_frame& frame, rgb_histograms& 
 }
 
 qz_lx_algo_status qz_lx_calc_deghost_rgb_cdf(const qz_lx_planar_image& image, rgb_histograms& out) {
-  if (image.type != qz_lx_planar_nv12 && image.type != qz_lx_planar_yuv420)
+  if (image.type != qz_lx_planar_nv12 && image.type != qz_lx_planar_yuv420) {
     return QZ_LX_ALGO_BAD_ARGUMENT;
+  }
   const bool even = (image.width | image.height) % 2 == 0;
   const ruk_status status = even ? rgb_cdf(planes_of(image), out) : rukStsDoubleSize;
   LX_CHECK(status != rukStsNoMemErr, QZ_LX_ALGO_NO_MEMORY, QZ_LX_DEGHOST,
@@ -173,7 +176,8 @@ qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& confi
     std::tie(params.ref_bounds[c], params.other_bounds[c]) =
         bounds_of(config.channel_ranges[c], config.channel_margins[c], reference[c], other[c]);
   }
-  if (config.highlight_ramp == 1 && config.highlight_ramp_count != 0)
+  if (config.highlight_ramp == 1 && config.highlight_ramp_count != 0) {
     ramp_highlights(params.luts, config.highlight_ramp_count);
+  }
   return params;
 }

@@ -35,8 +35,9 @@ qz_frame as_planar(qz_frame frame) {
 }
 
 void dump_pictures(const hdr_frames& frames, const char* name) {
-  for (int k = 0; k < hdr_frame_count; k++)
+  for (int k = 0; k < hdr_frame_count; k++) {
     qz_lx_log_ppm_frame(frames[k], {"%s_%02d", name, k + 1});
+  }
 }
 
 void dump_planar(const qz_frame& frame, const char* name, int number) {

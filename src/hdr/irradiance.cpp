@@ -50,8 +50,9 @@ int exposure_ratio(const qz_lx_histogram& before, const qz_lx_histogram& after) 
   qz_lx_histogram_match({before.cdf.get(), linear_levels}, {after.cdf.get(), linear_levels}, match);
   float ratios[linear_levels];
   int count = 0;
-  for (; count < linear_levels && match[count] < saturated; count++)
+  for (; count < linear_levels && match[count] < saturated; count++) {
     ratios[count] = float(match[count]) / float(std::max(count, 1));
+  }
   if (count == 0) return unit_ratio;
   std::nth_element(ratios, ratios + count / 2, ratios + count);
   return std::clamp(round_half_away(unit_ratio * ratios[count / 2]), unit_ratio, 7 * unit_ratio);
@@ -108,8 +109,9 @@ ruk_status blend_in(const exposure& frame, int t, int ratio, rgb_planes<uint16_t
     LX_CHECK_AS(function, status == rukStsNoErr, status, QZ_LX_CHROMA, "Multiplication failed.");
   }
   if (t == 1) dump(map, "irradiance_map_16bit_1", "irradiance_map_8bit_1");
-  for (int c = 0; c < 3; c++)
+  for (int c = 0; c < 3; c++) {
     qz_lx_chroma_alpha_blend(frame.linear[c], map[c], frame.weights, map[c]);
+  }
   const double factor = double(ratio) / unit_ratio;
   dump(map, {"irradiance_map_16bit_%d_exp_%1.2f", t + 1, factor},
        {"irradiance_map_8bit_%d_exp_%1.2f", t + 1, factor});
@@ -122,9 +124,10 @@ ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
                                          const qz_frame& irradiance,
                                          std::span<const qz_lx_chroma_stage> stages,
                                          const qz_lx_lut& inverse, irradiance_mode mode) {
-  for (const qz_frame& input : inputs)
+  for (const qz_frame& input : inputs) {
     LX_CHECK(qz_frame_get_planes(input), ruk_status(-1), QZ_LX_CHROMA,
              "Extraction of planes failed.");
+  }
   const rgb_planes<uint16_t> map = channels_of(irradiance);
   const exposure frame(map.r.size());
   LX_CHECK(frame.codes && frame.linear && frame.weights, rukStsMemAllocErr, QZ_LX_CHROMA,
@@ -147,8 +150,9 @@ ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
     }
     frame.weigh(weight_table(stages[t - 1], mode));
     qz_lx_log_pgm_frame_8u_p1(2, frame.weights, {"chroma_mask_%d", t});
-    if (const ruk_status failure = blend_in(frame, t, exposure_ratio(*before, *green), map))
+    if (const ruk_status failure = blend_in(frame, t, exposure_ratio(*before, *green), map)) {
       return failure;
+    }
   }
   dump(map, "irradiance_map_16bit_final", "irradiance_map_8bit_final", 1);
   return rukStsNoErr;

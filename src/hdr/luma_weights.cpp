@@ -68,24 +68,27 @@ ruk_status qz_lx_weights_compute(std::span<const qz_frame, 3> inputs, int levels
                                  std::span<const qz_frame, 3> weights,
                                  const qz_lx_luma_weights& tables) {
   shared_status built, looked_up;
-  for (int i = 0; i < 3; i++)
+  for (int i = 0; i < 3; i++) {
     built.report(qz_lx_build_gaussian_pyramid(inputs[i], levels, kernel_size, 0, pyramids[i]));
+  }
   const pyramid_kernel kernel(kernel_size);
   const int depth = built.get() == rukStsNoErr && kernel.known ? levels : 1;
   const ruk_size extent = pyramid_extent(luma_of(inputs[0]).size(), depth, kernel.layout);
   const auto whole = [=](const qz_frame& frame) { return grown_to(frame, extent); };
 
-  for (int i = 0; i < 2; i++)
+  for (int i = 0; i < 2; i++) {
     looked_up.report(
         single_weight_compute(whole(pyramids[i]), tables.tables[i], whole(weights[i])));
+  }
   if (looked_up.get() == rukStsNoErr) {
     const plane<uint16_t> middle = words_of(whole(weights[1]));
     const auto of_bright = [](int32_t raw) { return bright_weight(raw); };
     const auto of_middle = [](int32_t dark, int32_t raw) { return middle_weight(dark, raw); };
     transform_plane(words_of(whole(weights[2])), of_bright, middle);
     transform_plane(middle, of_middle, words_of(weights[0]), middle);
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 3; i++) {
       qz_lx_log_pgm_frame_16u_p1(3, words_of(weights[i]), 5, {"luma_weight_%d", i});
+    }
   }
   return ruk_status(built.get() | looked_up.get());
 }

@@ -61,8 +61,9 @@ qz_lx_lut qz_lx_hdr_reciprocal_lut() {
 
 tone_luts build_tone_luts(const uint16_t* table, uint32_t count, const char* module,
                           const char* function) {
-  if (const auto forward = qz_lx_lut_from_table(table, count))
+  if (const auto forward = qz_lx_lut_from_table(table, count)) {
     return {*forward, qz_lx_lut_invert(*forward)};
+  }
   qz_lx_log_message(QZ_LX_LOG_ERROR, module, function, LX_TEXT(__LINE__),
                     "%30s: Using default gamma!!!\n", function);
   return {qz_lx_lut_gamma_bt709(), qz_lx_lut_inverse_gamma_bt709()};

@@ -97,8 +97,9 @@ int each_block(const qz_lx_warp_descr& nodes, int shift, const Warp& warp) {
         };
         return corners{node(0, 0), node(1, 0), node(0, 1), node(1, 1)};
       };
-      if (!warp(block{column, row, {corners_in(nodes.x_coords), corners_in(nodes.y_coords)}}))
+      if (!warp(block{column, row, {corners_in(nodes.x_coords), corners_in(nodes.y_coords)}})) {
         return 1;
+      }
     }
   }
   return 0;

@@ -71,8 +71,9 @@ bool estimate_motions(frame_list frames, int base, ruk_size size, qz_lx_motion* 
   platform::parallel_each(count, [&](int i) {
     pyramids[i] = {luma_of(*frames[i]).region(0, 0, size.width, size.height), pyramid_depth};
   });
-  if (!std::all_of(&pyramids[0], &pyramids[count], [](auto& made) { return bool(made); }))
+  if (!std::all_of(&pyramids[0], &pyramids[count], [](auto& made) { return bool(made); })) {
     return false;
+  }
   watch.lap("Multires        ", 0);
 
   platform::parallel_each(count, [&](int i) {
@@ -107,8 +108,9 @@ yuv_planes<const uint8_t> read_picture(const qz_frame& frame, ruk_size size, pla
 
 void write_picture(yuv_planes<const uint8_t> picture, const qz_frame& frame) {
   copy_plane(picture.y, luma_of(frame));
-  if (is_nv12(frame))
+  if (is_nv12(frame)) {
     return merge_chroma(picture.u, picture.v, chroma_pairs_within(frame, picture.y.size()));
+  }
   copy_plane(picture.u, planes_of(frame).u);
   copy_plane(picture.v, planes_of(frame).v);
 }
@@ -160,8 +162,9 @@ qz_lx_err qz_lx_image_registration(int base, frame_list inputs, frame_list outpu
     LX_CHECK(warper.prepare_for(*inputs[i]), QZ_LX_ERR_INTERNAL, QZ_LX_LOGGER, no_planar_input, i);
   }
   const owned_array<qz_lx_motion> motions = new_array<qz_lx_motion>(count);
-  if (!motions || !estimate_motions(inputs, base, size, motions.get(), flags))
+  if (!motions || !estimate_motions(inputs, base, size, motions.get(), flags)) {
     return QZ_LX_ERR_NO_MEMORY;
+  }
 
   stopwatch watch;
   bool converted = true;

@@ -67,8 +67,9 @@ ruk_status my_pyr_up_gauss_16s(plane<Coarse> coarse, const pyramid_kernel& kerne
   const owned_plane<int16_t> wide(result.width, coarse.height);
   LX_CHECK(wide, rukStsNoMemErr, QZ_LX_PYRAMID_ENGINE_CPU, "Out of memory error");
   parallel_bands(wide.size(), [&](int first, int last) {
-    for (int y = first; y < last; y++)
+    for (int y = first; y < last; y++) {
       widen_row(coarse[y], coarse.width, kernel, wide[y], wide.width);
+    }
   });
   parallel_bands(result.size(), [&](int first, int last) {
     for (int y = first; y < last; y++) {

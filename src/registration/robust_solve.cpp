@@ -74,8 +74,9 @@ void qz_lx_weights_linear(std::span<float> values, float scale, float) {
 
 void qz_lx_weights_huber(std::span<float> values, float scale, float tuning) {
   const float k = threshold(scale, tuning, 1.345f);
-  for (float& x : values)
+  for (float& x : values) {
     x = std::abs(x) <= k ? 1 / square(scale) : k / square(scale) / std::abs(x);
+  }
 }
 
 void qz_lx_weights_tukey(std::span<float> values, float scale, float tuning) {

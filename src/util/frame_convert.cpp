@@ -59,8 +59,9 @@ void copy_spaced(plane<const uint8_t> src, plane<uint8_t> dst) {
     for (int y = first; y < last; y++) {
       const uint8_t* const from = src[y];
       uint8_t* const to = dst[y];
-      for (ptrdiff_t x = 0, width = src.width; x < width; x++)
+      for (ptrdiff_t x = 0, width = src.width; x < width; x++) {
         to[x * DstPitch] = from[x * SrcPitch];
+      }
     }
   });
 }

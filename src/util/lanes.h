@@ -128,8 +128,9 @@ struct run {
 // Calls step(run) along a row, `Length` columns at a time.
 template <int Length = lanes, class Step>
 LX_INLINE void along(ptrdiff_t width, const Step& step) {
-  for (ptrdiff_t x = 0; x < width; x += Length)
+  for (ptrdiff_t x = 0; x < width; x += Length) {
     step(run{x, int(min<ptrdiff_t>(width - x, Length))});
+  }
 }
 
 template <class Register>
