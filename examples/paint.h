@@ -21,7 +21,8 @@ inline point operator*(point a, float factor) { return {a.x * factor, a.y * fact
 inline float dot(point a, point b) { return a.x * b.x + a.y * b.y; }
 inline float length(point a) { return std::sqrt(dot(a, a)); }
 
-inline float saturate(float value) { return std::min(std::max(value, 0.f), 1.f); }
+// What is not a number becomes 0.
+inline float saturate(float value) { return std::min(std::max(0.f, value), 1.f); }
 
 // Goes smoothly from 0 at `from` to 1 at `to`.
 inline float ramp(float value, float from, float to) {
