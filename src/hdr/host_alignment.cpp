@@ -24,12 +24,11 @@ void dump_pyramid(const qz_frame& pyramid, int slot) {
   if (picture) qz_lx_log_qz_frame(1, {picture.get(), 1}, {"pyramid_%02d", slot + 1});
 }
 
-// For the pair whose slots begin at `slot`.
+// For the pair whose slots begin at `slot`, with a frame for each of its two pyramids.
 ruk_status qz_lx_hdr_multires_and_alignment_host(const hdr_frames& frames, int slot, int depth,
+                                                 const owned_frame* pyramids,
                                                  exposure_pairs& pairs) {
   const qz_frame sides[2] = {frames[slot], frames[hdr_reference]};
-  const owned_frame pyramids[2] = {new_pyramid_frame(sides[0], depth),
-                                   new_pyramid_frame(sides[1], depth)};
   LX_CHECK(pyramids[0] && pyramids[1], rukStsNoMemErr, QZ_LX_HDR_CPU, "Out of memory");
 
   shared_status built;
@@ -98,9 +97,15 @@ bool configure_alignment(ruk_size size, exposure_pairs& pairs) {
 ruk_status estimate_motions(const hdr_frames& frames, exposure_pairs& pairs) {
   const int depth =
       std::ranges::max(pairs.configs, {}, &qz_lx_me_config::sample_levels).sample_levels;
+  // All are taken here: the heap keeps what a worker took for that worker, and the later stages
+  // could not have it.
+  owned_frame pyramids[exposure_pairs::slot_count];
+  for (owned_frame& pyramid : pyramids) pyramid = new_pyramid_frame(frames[hdr_reference], depth);
   shared_status status;
   platform::parallel_each(pairs.slot_count / 2, [&](int pair) {
-    status.report(qz_lx_hdr_multires_and_alignment_host(frames, 2 * pair, depth, pairs));
+    const int slot = 2 * pair;
+    status.report(
+        qz_lx_hdr_multires_and_alignment_host(frames, slot, depth, &pyramids[slot], pairs));
   });
   return status.get();
 }
