@@ -17,19 +17,6 @@ constexpr int border = smoothing_reach + 1;
 constexpr int unit_gain = 16;
 constexpr int reliability_gain = 22;
 
-// `Count` planes of one size, in one allocation.
-template <int Count>
-class plane_stack {
- public:
-  plane_stack(int width, int height) : all(width, Count * height), height(height) {}
-  explicit operator bool() const { return bool(all); }
-  plane<uint8_t> operator[](int i) const { return all.band(i * height, (i + 1) * height); }
-
- private:
-  owned_plane<uint8_t> all;
-  int height;
-};
-
 // Runs body(scratch, band) over the bands of a map, whose rectangles count blocks.
 template <class Make, class Body>
 ruk_status deghost_roi_vec(ruk_size map, int band_height, const Make& make, const Body& body) {
@@ -61,7 +48,7 @@ yuv_planes<const uint8_t> window_of(yuv_planes<const uint8_t> picture, ruk_rect 
 ruk_status map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
                       const ghost_maps<uint8_t>& raw) {
   constexpr int band_height = 8;
-  const auto make = [&] { return plane_stack<2>(2 * raw.luma.width, 3 * band_height); };
+  const auto make = [&] { return plane_stack<uint8_t, 2>({2 * raw.luma.width, 3 * band_height}); };
   return deghost_roi_vec(raw.luma.size(), band_height, make, [&](const auto& room, ruk_rect band) {
     const ruk_rect blocks = {-border, band.y - border, band.width, band.height};
     const frame_pair windows = {window_of(frames.reference, blocks, room[0]),
@@ -88,7 +75,9 @@ plane<uint8_t> ghost_map_smooth(plane<uint8_t> part, int erode_gain, int dilate_
 ruk_status replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
                           const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
   constexpr int band_height = 48;
-  const auto make = [&] { return plane_stack<3>(raw.luma.width, band_height + 2 * border); };
+  const auto make = [&] {
+    return plane_stack<uint8_t, 3>({raw.luma.width, band_height + 2 * border});
+  };
   return deghost_roi_vec(dst.u.size(), band_height, make, [&](const auto& room, ruk_rect band) {
     const ruk_rect part = {border, border + band.y, band.width + 1, band.height + 1};
     ghost_maps<const uint8_t> smoothed = {};
@@ -120,7 +109,7 @@ void copy_odd_edges(plane<const uint8_t> src, plane<uint8_t> dst) {
 
 ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<const uint8_t> other,
                               yuv_planes<uint8_t> dst, const qz_lx_deghost_params& params) {
-  const plane_stack<3> maps(dst.u.width + 2 * border, dst.u.height + 2 * border);
+  const plane_stack<uint8_t, 3> maps({dst.u.width + 2 * border, dst.u.height + 2 * border});
   LX_CHECK(maps, rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
   const ghost_maps<uint8_t> raw = {maps[0], maps[1],
                                    params.reliability_map ? maps[2] : plane<uint8_t>{}};

@@ -25,21 +25,34 @@ class owned_plane : public plane<T> {
   owned_array<uint8_t> bytes;
 };
 
-// Three such planes of one size and step, in one block.
-template <class T>
-class owned_rgb_planes : public rgb_planes<T> {
+// `Count` such planes of one size and step, in one block.
+template <class T, int Count>
+class plane_stack {
  public:
-  explicit owned_rgb_planes(ruk_size size) : rgb_planes<T>{} {
-    if (size.height > INT32_MAX / 3) return;
-    all = owned_plane<T>(size.width, 3 * size.height);
-    if (!all) return;
-    this->r = all.band(0, size.height);
-    this->g = all.band(size.height, 2 * size.height);
-    this->b = all.band(2 * size.height, 3 * size.height);
+  explicit plane_stack(ruk_size size) {
+    if (size.height <= INT32_MAX / Count) all = owned_plane<T>(size.width, Count * size.height);
   }
 
   explicit operator bool() const { return bool(all); }
 
+  plane<T> operator[](int i) const {
+    const int height = all.height / Count;
+    return all.band(i * height, (i + 1) * height);
+  }
+
  private:
   owned_plane<T> all;
+};
+
+template <class T>
+class owned_rgb_planes : public rgb_planes<T> {
+ public:
+  explicit owned_rgb_planes(ruk_size size) : rgb_planes<T>{}, stack(size) {
+    if (stack) rgb_planes<T>::operator=({stack[0], stack[1], stack[2]});
+  }
+
+  explicit operator bool() const { return bool(stack); }
+
+ private:
+  plane_stack<T, 3> stack;
 };
