@@ -104,14 +104,7 @@ LX_INLINE words times(unsigned_words mean, int gain) {
 
 // Mixing ------------------------------------------------------------------------------------------
 
-// value * share / 256
-LX_INLINE words part_of(words value, words share) {
-  return words(round_shift(unsigned_words(value) * unsigned_words(share), 8));
-}
-
-LX_INLINE words mixed(words other, words matched, words share) {
-  return other + part_of(matched, share) - part_of(other, share);
-}
+constexpr int share_bits = 8;
 
 // The shares of the reference in a block: those of luma by row and parity.
 struct block_shares {
@@ -124,7 +117,8 @@ LX_INLINE block_shares shares_at(const ghost_maps<const uint8_t>& maps, int row,
     const auto from = [&](plane<const uint8_t> map) {
       return load_words(map[row + down] + right, at);
     };
-    return part_of(from(ghosts), maps.reliability.data ? from(maps.reliability) : all(255));
+    return part_of(from(ghosts), maps.reliability.data ? from(maps.reliability) : all(255),
+                   share_bits);
   };
   const words a = share(maps.luma, 0, 0), b = share(maps.luma, 1, 0);
   const words c = share(maps.luma, 0, 1), d = share(maps.luma, 1, 1);
@@ -136,14 +130,14 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
                           const block_shares& shares) {
   const auto luma = [&](int row) {
     const auto half = [&](int parity) {
-      return mixed(of_parity(other.y[row], parity), of_parity(matched.y[row], parity),
-                   shares.y[row][parity]);
+      return blended(of_parity(other.y[row], parity), of_parity(matched.y[row], parity),
+                     shares.y[row][parity], share_bits);
     };
     return interleaved(half(0), half(1));
   };
   return {{luma(0), luma(1)},
-          mixed(other.u, matched.u, shares.chroma),
-          mixed(other.v, matched.v, shares.chroma)};
+          blended(other.u, matched.u, shares.chroma, share_bits),
+          blended(other.v, matched.v, shares.chroma, share_bits)};
 }
 
 }  // namespace

@@ -36,6 +36,16 @@ LX_INLINE Register round_shift(Register value, int shift) {
   return (value + below_half + ((value >> shift) & 1)) >> shift;
 }
 
+// value * share / 2^shift to the nearest, of two bytes in words and a shift of 1 to 8.
+LX_INLINE words part_of(words value, words share, int shift) {
+  return words(round_shift(unsigned_words(value) * unsigned_words(share), shift));
+}
+
+// `base` with such a part of it replaced by that of `other`.
+LX_INLINE words blended(words base, words other, words share, int shift) {
+  return base + part_of(other, share, shift) - part_of(base, share, shift);
+}
+
 // Bytes and words ---------------------------------------------------------------------------------
 
 // The even pixels for a parity of 0, the odd ones for 1.

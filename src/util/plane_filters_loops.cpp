@@ -50,15 +50,11 @@ void blend_in_words(const uint8_t* a, const uint8_t* b, const uint8_t* weight, u
                     int count, int shift) {
   along<register_size>(count, [=](run at) {
     const bytes first = load(a, at), second = load(b, at), weights = load(weight, at);
-    const auto blended = [=](int parity) {
-      const auto weighted = [=](bytes samples) {
-        const auto product =
-            unsigned_words(of_parity(samples, parity)) * unsigned_words(of_parity(weights, parity));
-        return words(round_shift(product, shift));
-      };
-      return weighted(first) - weighted(second) + of_parity(second, parity);
+    const auto half = [=](int parity) {
+      return blended(of_parity(second, parity), of_parity(first, parity),
+                     of_parity(weights, parity), shift);
     };
-    store(dst, at, interleaved(blended(0), blended(1)));
+    store(dst, at, interleaved(half(0), half(1)));
   });
 }
 
