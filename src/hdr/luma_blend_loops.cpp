@@ -21,8 +21,8 @@ class expansion {
       return coarse[clamp(y / 2 + offset, 0, coarse.height - 1)];
     };
     const uint8_t *above = row(-1), *here = row(0), *below = row(1);
-    const auto down = [=](auto a, auto b, auto c) {
-      return y % 2 == 0 ? halved(a + 6 * b + c) : 2 * (b + c);
+    const auto down = [=](words a, words b, words c) {
+      return y % 2 == 0 ? round_shift(a + 6 * b + c, 1) : 2 * (b + c);
     };
     const int inside = max(min(count, coarse.width - first), 0);
     along(inside, [&](run at) {
@@ -31,27 +31,20 @@ class expansion {
     });
     const auto put_nearest = [&](int k) {
       const int x = clamp(first + k, 0, coarse.width - 1);
-      columns[1 + k] = int16_t(down(+above[x], +here[x], +below[x]));
+      columns[1 + k] = down(all(above[x]), all(here[x]), all(below[x]))[0];
     };
     put_nearest(-1);
     for (int k = inside; k <= count; k++) put_nearest(k);
   }
 
-  // Filters across, for the fine pixels of a run of those columns.
-  LX_INLINE pixel_words at(run coarse) const {
-    const auto column = [&](int offset) {
-      return load<words>(columns + 1 + coarse.first + offset);
-    };
+  // Filters across, for the fine pixels of a register of those columns, from `first` on.
+  LX_INLINE pixel_words at(ptrdiff_t first) const {
+    const auto column = [&](int offset) { return load<words>(columns + 1 + first + offset); };
     return {{round_shift(column(-1) + 6 * column(0) + column(1), 3),
              round_shift(column(0) + column(1), 1)}};
   }
 
  private:
-  template <class Value>
-  static Value halved(Value value) {
-    return (value + (value >> 1 & 1)) >> 1;
-  }
-
   int16_t columns[1 + stretch + lanes] = {};
 };
 
@@ -77,7 +70,7 @@ class fusion {
 
  private:
   LX_INLINE bytes fuse(const uint8_t* const (&rows)[3], run at) const {
-    const run coarse = {at.first / 2, lanes};
+    const ptrdiff_t coarse = at.first / 2;
     const bytes luma[3] = {load(rows[0], at), load(rows[1], at), load(rows[2], at)};
     const pixel_words dark = dark_weights[luma[0]];
     const pixel_words middle = middle_weights[luma[1]];
