@@ -5,8 +5,7 @@
 //                 dark frame     middle frame   bright frame
 //   converted     input 0        input 1        input 2        planar from here on
 //   aligned       a new frame    input 1        the output
-//   deghosted     input 0        input 1        input 2        which frees the output for the
-//   result
+//   deghosted     input 0        input 1        input 2        which frees the output
 #include "hdr/host_compose.h"
 
 #include <bit>
@@ -28,11 +27,6 @@ namespace {
 constexpr const char* story = "compose_hdr_frame";
 
 constexpr int other_frames[] = {0, 2};
-
-qz_frame as_planar(qz_frame frame) {
-  frame.format = qz_frame_format_yuv420;
-  return frame;
-}
 
 void dump_pictures(const hdr_frames& frames, const char* name) {
   for (int k = 0; k < hdr_frame_count; k++) {

@@ -23,6 +23,12 @@ yuv_planes<uint8_t> planes_of(const qz_frame& frame);
 // The same for any frame: none if it has another format.
 std::optional<yuv_planes<uint8_t>> qz_frame_get_planes(const qz_frame& frame);
 
+// The record of the same bytes, read as yuv420.
+inline qz_frame as_planar(qz_frame frame) {
+  frame.format = qz_frame_format_yuv420;
+  return frame;
+}
+
 // A frame that starts on a page, of any content. Null, silently, for a format or size that cannot
 // be or without memory.
 qz_frame* qz_alloc_frame(int32_t width, int32_t height, int32_t format);

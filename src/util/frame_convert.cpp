@@ -77,9 +77,7 @@ plane<uint8_t> nv12_channel(const qz_frame& frame, int channel, ruk_size size) {
 class half_rows {
  public:
   explicit half_rows(const qz_frame& frame) : pairs(chroma_pairs_of(frame)) {
-    qz_frame planar = frame;
-    planar.format = qz_frame_format_yuv420;
-    v = planes_of(planar).v;
+    v = planes_of(as_planar(frame)).v;
     rows = {pairs.data, v.step, v.width, 2 * v.height};
   }
 
