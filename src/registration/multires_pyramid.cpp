@@ -77,7 +77,6 @@ ruk_status qz_lx_fill_multires_pyramid(plane<const uint8_t> level0, int depth,
 multires_pyramid::multires_pyramid(plane<const uint8_t> luma, int wanted_depth) {
   const ruk_size half = {(luma.width + 1) / 2, (luma.height + 1) / 2};
   buffer = owned_plane<uint8_t>(pyramid_extent(half, wanted_depth - 1, pyramid_layout::packed));
-  buffer_failed = !buffer;
   ruk_pyramid* record = nullptr;
   if (!buffer || ruk_pyramid_init(&record, wanted_depth - 1, luma.size(), 2) < 0) return;
   qz_lx_fill_multires_pyramid(luma, wanted_depth, buffer, *record);

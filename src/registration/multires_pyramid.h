@@ -33,9 +33,8 @@ class multires_pyramid : public pyramid_levels<const uint8_t> {
 
   // Of one that tests false: whether there was no memory for the levels. Otherwise the kit gave no
   // record, which it also refuses for a depth of 1.
-  bool lacks_buffer() const { return buffer_failed; }
+  bool lacks_buffer() const { return !buffer; }
 
  private:
   owned_plane<uint8_t> buffer;
-  bool buffer_failed = false;
 };
