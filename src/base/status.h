@@ -17,8 +17,10 @@ enum qz_lx_algo_status : int32_t {
   QZ_LX_ALGO_BAD_ARGUMENT = 3,
 };
 
-// Unless the condition holds, logs an error and returns the status (left empty where there is
-// none): LX_CHECK(frame, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_HDR, "Invalid input args.");
+// Unless the condition holds, logs an error and returns the status, which a void function leaves
+// empty.
+//
+//   LX_CHECK(frame, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_HDR, "Invalid input args.");
 #define LX_CHECK(...) LX_CHECK_AS(__func__, __VA_ARGS__)
 #define LX_CHECK_AS(function, ...) LX_CHECK_AT(function, __LINE__, __VA_ARGS__)
 #define LX_CHECK_AT(function, line, condition, status, module, ...) \

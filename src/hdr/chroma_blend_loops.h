@@ -8,8 +8,8 @@ struct chroma_blend_job {
 
   int frame_count;
   yuv_planes<const uint8_t> frames[most_frames];
-  uint8_t shares[most_frames - 1]
-                [256];        // of each later frame, out of 256, by its brightest channel
+  // Of each later frame, out of 256, by its brightest channel.
+  uint8_t shares[most_frames - 1][256];
   plane<const uint8_t> luma;  // may be that of the output
   yuv_planes<uint8_t> output;
   const uint16_t* to_linear;  // 256 values that rise from 0 to at most 1023

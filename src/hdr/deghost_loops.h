@@ -9,8 +9,8 @@
 template <class T>
 struct ghost_maps {
   plane<T> luma, chroma;
-  plane<T>
-      reliability;  // 0 where both frames are too bright or dark to tell; without data if unused
+  // 0 where both frames are too bright or dark to tell. Without data if it is not used.
+  plane<T> reliability;
 };
 
 struct frame_pair {
@@ -22,13 +22,11 @@ PIXEL_LOOP(void, deghost_roi_match_row, const qz_lx_deghost_params& params,
            const frame_pair& frames, const ghost_maps<uint8_t>& raw);
 
 // The filters of maps: the mean of a square, times a gain in sixteenths, saturated. An erosion does
-// that to the complement. `src` is larger than `dst` by the square's radius on every side.
-PIXEL_LOOP(void, qz_lx_ghost_map_erode, plane<const uint8_t> src, plane<uint8_t> dst,
-           int gain);  // 3 x 3
-PIXEL_LOOP(void, qz_lx_ghost_map_dilate5, plane<const uint8_t> src, plane<uint8_t> dst,
-           int gain);  // 5 x 5
-PIXEL_LOOP(void, qz_lx_ghost_map_dilate, plane<const uint8_t> src, plane<uint8_t> dst,
-           int gain);  // 9 x 9
+// that to the complement. The squares have sides of 3, 5 and 9, in this order; `src` is larger than
+// `dst` by their radius on every side.
+PIXEL_LOOP(void, qz_lx_ghost_map_erode, plane<const uint8_t> src, plane<uint8_t> dst, int gain);
+PIXEL_LOOP(void, qz_lx_ghost_map_dilate5, plane<const uint8_t> src, plane<uint8_t> dst, int gain);
+PIXEL_LOOP(void, qz_lx_ghost_map_dilate, plane<const uint8_t> src, plane<uint8_t> dst, int gain);
 
 // Writes the other frame with that look of the reference mixed in. The maps have a column and a row
 // more than the chroma.
