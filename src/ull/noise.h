@@ -1,0 +1,28 @@
+// What the noise filters share: the sensor's noise, their strengths, and the map of what the merge
+// has left.
+#pragma once
+
+#include "util/integer_matrix.h"
+#include "util/plane.h"
+#include "util/scalar_math.h"
+
+// The deviation of a sample, of 1, is slope() * gain + offset().
+struct noise_model {
+  uint16_t noise_dev_slope;
+  int16_t noise_dev_offset;
+
+  float slope() const { return noise_dev_slope * 1.52588e-5f; }
+  float offset() const { return noise_dev_offset * 3.05176e-5f; }
+};
+
+// An engine's run-time word holds the total gain in 256ths.
+inline float gain_of(uint32_t runtime_word) { return runtime_word / 256.0f; }
+
+// The factor that a tuning byte stands for: from 1/8 over about 1 to 8.
+inline float scale_of(uint8_t strength) { return qz_lx_interp_log(0, 255, 0.125f, 8, strength); }
+
+// The words of a noise map are floats: for each block of pixels the variance of its noise.
+inline plane<float> variances_of(const qz_lx_matrix& noise_map) {
+  return {reinterpret_cast<float*>(noise_map.data.get()), noise_map.stride * int(sizeof(float)),
+          noise_map.cols, noise_map.rows};
+}
