@@ -81,6 +81,13 @@ TEST(float_plane, filters_the_square_around_each_sample) {
   }
 }
 
+TEST(float_plane, transposes) {
+  dice roll;
+  const test_plane src = random_floats(roll, 5, 19), dst = random_floats(roll, 19, 5);
+  ASSERT_EQ(qz_lx_float_transpose(src, dst), QZ_LX_ALGO_OK);
+  expect_samples(dst, [&](int x, int y) { return src[x][y]; });
+}
+
 TEST(float_plane, refuses_windows_without_a_centre_and_a_ratio_of_one) {
   dice roll;
   const test_plane src = random_floats(roll, 5, 5), dst = random_floats(roll, 5, 5);

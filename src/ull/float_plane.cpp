@@ -1,46 +1,56 @@
-// A filter works down the columns, where whole rows are combined at once: first those of the
-// transposed plane, then those of the plane itself.
+// A filter goes down the plane once, with a ring of the rows that it has filtered along their
+// length. It needs no second plane, and runs on its caller's thread.
 #include "ull/float_plane.h"
 
 #include <cfloat>
 
 namespace {
 
-struct column_window {
+struct filter_window {
   int radius;
   float start;  // of every result
   bool replicates;
 };
 
-// Takes each tap of the window into the result with step(result, sample, tap).
-template <class Step>
-void fold_columns(float_source src, plane<float> dst, column_window window, Step step) {
-  parallel_bands(dst.size(), [=](int first, int last) {
-    for (int y = first; y < last; y++) {
-      float* const __restrict results = dst[y];
-      std::fill_n(results, dst.width, window.start);
-      for (int tap = 0; tap <= 2 * window.radius; tap++) {
-        const int row = y - window.radius + tap;
-        const int inside = std::clamp(row, 0, src.height - 1);
-        if (row != inside && !window.replicates) continue;
-        for (int x = 0; x < dst.width; x++) results[x] = step(results[x], src[inside][x], tap);
-      }
+// Takes each tap into a result with step(result, sample, tap), first along the rows and then along
+// the columns. take(y, results) receives a row when that row of `src` is no longer needed.
+template <class Step, class Take>
+qz_lx_algo_status fold_both_ways(float_source src, filter_window window, Step step, Take take) {
+  if (src.empty()) return QZ_LX_ALGO_BAD_ARGUMENT;
+  const int radius = window.radius, taps = 2 * radius + 1, width = src.width;
+  const owned_plane<float> rows(width + 2 * radius, taps + 1);
+  if (!rows) return QZ_LX_ALGO_NO_MEMORY;
+  float* const line = rows[taps];
+  const auto ring = [&](int y) { return rows[(y + radius) % taps]; };
+  const auto fold = [&](float* __restrict results, auto samples_of) {
+    std::fill_n(results, width, window.start);
+    for (int tap = 0; tap < taps; tap++) {
+      const float* const samples = samples_of(tap);
+      for (int x = 0; x < width; x++) results[x] = step(results[x], samples[x], tap);
     }
-  });
+  };
+  for (int y = -radius; y < src.height + radius; y++) {
+    const int nearest = std::clamp(y, 0, src.height - 1);
+    if (!window.replicates) std::fill_n(line, rows.width, 0);
+    if (window.replicates || y == nearest) std::copy_n(src[nearest], width, line + radius);
+    if (window.replicates) repeat_ends(line + radius, width, radius);
+    fold(ring(y), [&](int tap) { return line + tap; });
+    if (y < radius) continue;
+    fold(line, [&](int tap) { return ring(y - 2 * radius + tap); });
+    take(y - radius, line);
+  }
+  return QZ_LX_ALGO_OK;
 }
 
-template <class Step>
-qz_lx_algo_status fold_both_ways(float_source src, plane<float> dst, column_window window,
-                                 Step step) {
-  if (dst.empty()) return QZ_LX_ALGO_BAD_ARGUMENT;
-  const owned_plane<float> upright(dst.size());
-  const plane_stack<float, 2> turned({dst.height, dst.width});
-  if (!upright || !turned) return QZ_LX_ALGO_NO_MEMORY;
-  qz_lx_float_transpose(src, turned[0]);
-  fold_columns(turned[0], turned[1], window, step);
-  qz_lx_float_transpose(turned[1], upright);
-  fold_columns(upright, dst, window, step);
-  return QZ_LX_ALGO_OK;
+auto into(plane<float> dst) {
+  return [=](int y, const float* results) { std::copy_n(results, dst.width, dst[y]); };
+}
+
+template <class Take>
+qz_lx_algo_status fold_box(float_source src, int window, float weight, Take take) {
+  if (window < 3) return QZ_LX_ALGO_BAD_ARGUMENT;
+  const auto add = [=](float sum, float sample, int) { return sum + weight * sample; };
+  return fold_both_ways(src, {(window - 1) / 2, 0, true}, add, take);
 }
 
 }  // namespace
@@ -84,14 +94,11 @@ qz_lx_algo_status qz_lx_float_separable_filter(float_source src, plane<float> ds
                                                ruk_border_type border) {
   if (radius <= 0) return QZ_LX_ALGO_BAD_ARGUMENT;
   const auto add = [=](float sum, float sample, int tap) { return sum + kernel[tap] * sample; };
-  return fold_both_ways(src, dst, {radius, 0, border == ruk_border_repl}, add);
+  return fold_both_ways(src, {radius, 0, border == ruk_border_repl}, add, into(dst));
 }
 
 qz_lx_algo_status box_filter(float_source src, plane<float> dst, int window, float weight) {
-  if (window <= 0) return QZ_LX_ALGO_BAD_ARGUMENT;
-  const owned_plane<float> kernel = qz_lx_float_plane_alloc({window, 1}, weight);
-  if (!kernel) return QZ_LX_ALGO_NO_MEMORY;
-  return qz_lx_float_separable_filter(src, dst, kernel[0], (window - 1) / 2, ruk_border_repl);
+  return fold_box(src, window, weight, into(dst));
 }
 
 qz_lx_algo_status qz_lx_float_min_max_filter(float_source src, plane<float> dst, int window,
@@ -99,18 +106,15 @@ qz_lx_algo_status qz_lx_float_min_max_filter(float_source src, plane<float> dst,
   if (window % 2 != 1) return QZ_LX_ALGO_BAD_ARGUMENT;
   const auto larger = [](float a, float b, int) { return std::max(a, b); };
   const auto smaller = [](float a, float b, int) { return std::min(a, b); };
-  return take_max ? fold_both_ways(src, dst, {window / 2, -FLT_MAX, true}, larger)
-                  : fold_both_ways(src, dst, {window / 2, FLT_MAX, true}, smaller);
+  return take_max ? fold_both_ways(src, {window / 2, -FLT_MAX, true}, larger, into(dst))
+                  : fold_both_ways(src, {window / 2, FLT_MAX, true}, smaller, into(dst));
 }
 
 qz_lx_algo_status qz_lx_float_local_variance(float_source src, plane<float> dst, int window) {
   if (dst.empty() || dst.data == src.data) return QZ_LX_ALGO_BAD_ARGUMENT;
-  const owned_plane<float> mean(dst.size());
-  if (!mean) return QZ_LX_ALGO_NO_MEMORY;
-  if (const auto failure = box_filter(src, mean, window, 1.0f / window)) return failure;
   qz_lx_float_square(src, dst);
   if (const auto failure = box_filter(dst, dst, window, 1.0f / window)) return failure;
-  qz_lx_float_square(mean, mean);
-  qz_lx_float_sub(dst, mean, dst);
-  return QZ_LX_ALGO_OK;
+  return fold_box(src, window, 1.0f / window, [=](int y, const float* means) {
+    for (int x = 0; x < dst.width; x++) dst[y][x] -= means[x] * means[x];
+  });
 }

@@ -1,6 +1,6 @@
 // Arithmetic and filters on planes of floats, for the maps that steer noise reduction.
 //
-// The destination gives the size, and may be one of the sources unless said otherwise.
+// The planes of a call have one size. The destination may be a source unless said otherwise.
 #pragma once
 
 #include <cmath>
@@ -52,11 +52,20 @@ LX_INLINE float qz_lx_float_quantize(int bits, int frac, float x) {
   return word * (1 / unit);
 }
 
+// A byte stands for its 256th part.
+LX_INLINE uint8_t nearest_byte(float x) { return uint8_t(qz_lx_float_quantize(8, 8, x) * 256); }
+
 void qz_lx_float_plane_quantize(int bits, int frac, plane<float> samples);
 
 // Filters -----------------------------------------------------------------------------------------
 //
 // Each is QZ_LX_ALGO_BAD_ARGUMENT for an empty plane, and for a window that it cannot centre.
+
+// Fills `margin` samples before and behind a row with its nearest ones.
+inline void repeat_ends(float* row, int width, int margin) {
+  std::fill_n(row - margin, margin, row[0]);
+  std::fill_n(row + width, margin, row[width - 1]);
+}
 
 // `dst` is another plane, as wide as `src` is high.
 qz_lx_algo_status qz_lx_float_transpose(float_source src, plane<float> dst);

@@ -10,20 +10,35 @@
 
 namespace {
 
-void qz_lx_float_resample_rows(const resample_taps& taps, const float* from, int from_count,
-                               float* to, int to_count) {
+// `Count` is that of the taps, for the compiler to unroll them, or 0.
+template <int Count>
+void resample_row(const resample_taps& taps, const float* from, int from_count,
+                  float* __restrict to, int to_count) {
+  const int count = Count ? Count : taps.count;
   for (int phase = 0; phase < taps.phases; phase++) {
     const float* const weights = taps.weights(phase);
-    int first = taps.first(phase);
-    for (int x = phase; x < to_count; x += taps.phases, first += taps.advance) {
-      const auto term = [&](int tap) {
-        return weights[tap] * from[std::clamp(first + tap, 0, from_count - 1)];
-      };
+    const auto weighted = [&](auto sample) {
       float sum = 0;
-      for (int tap = 0; tap < taps.count; tap += 2) sum += term(tap) + term(tap + 1);
-      to[x] = sum;
+      for (int tap = 0; tap < count; tap += 2) {
+        sum += weights[tap] * sample(tap) + weights[tap + 1] * sample(tap + 1);
+      }
+      return sum;
+    };
+    int first = taps.first(phase);
+    const auto inside = [&](int tap) { return from[first + tap]; };
+    const auto nearest = [&](int tap) { return from[std::clamp(first + tap, 0, from_count - 1)]; };
+    for (int x = phase; x < to_count; x += taps.phases, first += taps.advance) {
+      to[x] = first >= 0 && first + count <= from_count ? weighted(inside) : weighted(nearest);
     }
   }
+}
+
+void qz_lx_float_resample_rows(const resample_taps& taps, const float* from, int from_count,
+                               float* to, int to_count) {
+  const auto resample = taps.count == 2   ? resample_row<2>
+                        : taps.count == 4 ? resample_row<4>
+                                          : resample_row<0>;
+  resample(taps, from, from_count, to, to_count);
 }
 
 // Row y, from those that row(index) gives of a plane of `height` rows.
