@@ -59,6 +59,12 @@ std::optional<ovz_yuv_image> qz_lx_ovz_yuv_image_alloc(int32_t width, int32_t he
   return image;
 }
 
+qz_lx_algo_status qz_lx_ovz_yuv_image_copy(const ovz_yuv_image& src, ovz_yuv_image& dst) {
+  if (!src.y.data || !dst.y.data) return QZ_LX_ALGO_BAD_ARGUMENT;
+  for (int channel = 0; channel < 3; channel++) copy_plane(src[channel], dst[channel]);
+  return QZ_LX_ALGO_OK;
+}
+
 qz_lx_err qz_lx_convert_qz_frame_to_ovz_yuv_image(const qz_frame* frame, ovz_yuv_image* image) {
   constexpr qz_lx_err refused = QZ_LX_ERR_BAD_ARGUMENT;
   LX_CHECK(frame, refused, QZ_RQN_CONVERTER, "Pointer to input qz_frame is NULL");

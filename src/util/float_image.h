@@ -17,6 +17,9 @@ struct ovz_yuv_image : yuv_planes<float> {
 std::optional<ovz_yuv_image> qz_lx_ovz_yuv_image_alloc(int32_t width, int32_t height,
                                                        int32_t c_width, int32_t c_height);
 
+// Between images of one size. One without planes is QZ_LX_ALGO_BAD_ARGUMENT.
+qz_lx_algo_status qz_lx_ovz_yuv_image_copy(const ovz_yuv_image& src, ovz_yuv_image& dst);
+
 // From and to an nv12, yuv420 or raw frame of the image's size, whose chroma is at least as large
 // as the image's. With a raw frame only the luma is converted. On the way back, samples are rounded
 // down and held to 0 ... 255.

@@ -11,6 +11,20 @@
 // Whether a record from outside describes at least one pixel, and a buffer that has room for all.
 bool holds_its_pixels(const qz_frame& frame);
 
+inline bool have_one_size(const qz_frame& a, const qz_frame& b) {
+  return a.width == b.width && a.height == b.height;
+}
+
+// Whether there are pixels, and each sample of 4:2:0 chroma has four of them.
+inline bool has_even_sides(const qz_frame& frame) {
+  return frame.width > 0 && frame.height > 0 && frame.width % 2 == 0 && frame.height % 2 == 0;
+}
+
+// How many squares of a side cover a frame.
+inline ruk_size grid_of(const qz_frame& frame, int side) {
+  return {(frame.width + side - 1) / side, (frame.height + side - 1) / side};
+}
+
 // The first plane of a frame of 8-bit samples.
 plane<uint8_t> luma_of(const qz_frame& frame);
 

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
+#include <optional>
 
 #include "platform/parallel.h"
 #include "util/plane.h"
@@ -22,6 +24,26 @@ void parallel_bands(ruk_size size, int least_pixels, const Body& body) {
 template <class Body>
 void parallel_bands(ruk_size size, const Body& body) {
   parallel_bands(size, light_work, body);
+}
+
+// Runs body(scratch, first, last) over bands of `band` rows, or not at all: the scratch of every
+// thread is made with make() beforehand, and the result is false if one of them tests false.
+template <class Make, class Body>
+bool all_bands_or_none(int height, int band, const Make& make, const Body& body) {
+  using made = std::optional<decltype(make())>;
+  const int count = (height + band - 1) / band;
+  const int threads = std::min(count, platform::worker_count() + 1);
+  const std::unique_ptr<made[]> scratch(new (std::nothrow) made[threads]);
+  if (!scratch) return false;
+  for (int i = 0; i < threads; i++) {
+    if (!scratch[i].emplace(make())) return false;
+  }
+  std::atomic<int> taken = 0;
+  const auto take = [&] { return &*scratch[taken++]; };
+  platform::parallel_each(count, take, [&](auto* own, int index) {
+    body(*own, index * band, std::min((index + 1) * band, height));
+  });
+  return true;
 }
 
 // A source whose type of sample follows from the destination, so that it may be given as writable.

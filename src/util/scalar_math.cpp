@@ -48,7 +48,9 @@ float qz_lx_interp_log(float x0, float x1, float y0, float y1, float x) {
 float qz_lx_noise_model_factor(float a, float b, float k, float gain) {
   const float weighted = std::max(k, 0.0f) * a;
   gain = std::max(gain, 1.0f);
-  return ((a + b) + gain * weighted - weighted) / (b + a * gain);
+  const float whole = b + a * gain;
+  const float divisor = std::copysign(std::max(std::abs(whole), least_noise_deviation), whole);
+  return ((a + b) + gain * weighted - weighted) / divisor;
 }
 
 uint16_t qz_lx_lut_eval(const qz_lx_lut& lut, uint16_t value) {

@@ -31,7 +31,10 @@ float qz_lx_interp_linear(float x0, float x1, float y0, float y1, float x);
 // The same between the logarithms of y0 and y1.
 float qz_lx_interp_log(float x0, float x1, float y0, float y1, float x);
 
-// For noise of variance a * gain + b: how much of it is left, relative to that, when the part that
+// A model of noise may pass through zero. Its deviation counts as no nearer to that than this.
+constexpr float least_noise_deviation = 1e-5f;
+
+// For noise of deviation a * gain + b: how much of it is left, relative to that, when the part that
 // grows with the gain is weighted by k.
 float qz_lx_noise_model_factor(float a, float b, float k, float gain);
 
