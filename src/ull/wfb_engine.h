@@ -1,0 +1,23 @@
+// The engine that runs WFB, and the way from its tuning and the gain to its settings.
+#pragma once
+
+#include "base/engine.h"
+#include "ull/wfb.h"
+
+struct qz_lx_wfb_tuning {
+  uint8_t deghost_strength;  // the higher, the more counts as motion
+  noise_model noise;
+};
+
+constexpr qz_lx_wfb_settings qz_lx_init_wfb_settings() { return {}; }
+
+// Both scale what they find in the settings. The second logs the result.
+void qz_lx_tune_wfb(const qz_lx_wfb_tuning& tuning, qz_lx_wfb_settings& settings);
+void qz_lx_wfb_apply_runtime_settings(const qz_lx_wfb_tuning& tuning, uint32_t runtime,
+                                      qz_lx_wfb_settings& settings);
+
+// The frames are NV12. The noise map has a variance for each block of the grid, whole or not. All
+// five stay the caller's, and are read anew by every run.
+owned_engine qz_lx_wfb_create_cpu(const std::span<const qz_frame>* inputs, const qz_frame* output,
+                                  qz_lx_matrix* noise_map, const qz_lx_wfb_tuning* tuning,
+                                  const uint32_t* runtime);
