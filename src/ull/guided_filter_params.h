@@ -24,5 +24,5 @@ struct qz_lx_guided_filter_params {
   int32_t linear_thr1 = 0;
 
   // The pixels that the filter reads around a region.
-  int margin() const { return (2 * radius + (scale_shift != 0)) << scale_shift; }
+  constexpr int margin() const { return (2 * radius + (scale_shift != 0)) << scale_shift; }
 };

@@ -77,6 +77,16 @@ void transform_plane(plane<T> dst, const Rule& rule, plane<Source>... sources) {
   });
 }
 
+// The same with rule(x, y), for steps that read other places than the one they write.
+template <class T, class Rule>
+void generate_plane(plane<T> dst, const Rule& rule) {
+  parallel_bands(dst.size(), [&](int first, int last) {
+    for (int y = first; y < last; y++) {
+      for (int x = 0; x < dst.width; x++) dst[y][x] = rule(x, y);
+    }
+  });
+}
+
 // A sample as another integer of 8 or 16 bits. Narrowing limits it to 0 ... 255; widening extends a
 // sign only where both types have one.
 template <class To, class From>

@@ -1,0 +1,7 @@
+// The luma's part of the model of the unit's SCE.
+#pragma once
+
+#include "ull/sce_ref.h"
+
+// Enhances a plane into another one. A tile for which there is no memory is copied as it is.
+void sce_ref_luma(const sce_ref_params& params, plane<const uint8_t> src, plane<uint8_t> dst);
