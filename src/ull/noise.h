@@ -2,6 +2,8 @@
 // has left.
 #pragma once
 
+#include <algorithm>
+
 #include "util/integer_matrix.h"
 #include "util/plane.h"
 #include "util/scalar_math.h"
@@ -19,7 +21,10 @@ struct noise_model {
 inline float gain_of(uint32_t runtime_word) { return runtime_word / 256.0f; }
 
 // The factor that a tuning byte stands for: from 1/8 over about 1 to 8.
-inline float scale_of(uint8_t strength) { return qz_lx_interp_log(0, 255, 0.125f, 8, strength); }
+inline float scale_of(uint8_t strength) {
+  constexpr float least = 0.125f;  // which the logarithms miss by a hair
+  return std::max(qz_lx_interp_log(0, 255, least, 8, strength), least);
+}
 
 // The words of a noise map are floats: for each block of pixels the variance of its noise.
 inline plane<float> variances_of(const qz_lx_matrix& noise_map) {

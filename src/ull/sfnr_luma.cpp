@@ -1,8 +1,6 @@
 // The picture is filtered band by band, each from a copy with its border that stays in the cache.
 #include "ull/sfnr_luma.h"
 
-#include <optional>
-
 #include "ull/float_plane.h"
 #include "ull/float_resample.h"
 #include "ull/sfnr_luma_loops.h"
@@ -50,10 +48,9 @@ class band_filter {
 
   explicit operator bool() const { return window && work && noise && offsets; }
 
-  void filter(plane<const uint8_t> src, int band, plane<uint8_t> dst) {
-    const int top = band * band_height;
+  void filter(plane<const uint8_t> src, int top, int bottom, plane<uint8_t> dst) {
     copy_window(src, {-margin, top - settings.radius}, window);
-    for (int y = top; y < std::min(top + band_height, dst.height); y++) {
+    for (int y = top; y < bottom; y++) {
       filter_luma_row(settings, sets,
                       {window[settings.radius + y - top] + margin, noise[y], work[0] + margin,
                        work[1] + margin, work[2] + margin, dst[y], dst.width});
@@ -68,27 +65,8 @@ class band_filter {
   owned_plane<float> window, work;
   enlarged_rows noise;
   owned_array<int> offsets;
-  sfnr_luma_sets sets;
+  sfnr_luma_sets sets = {};
 };
-
-// All threads have their memory before the first pixel is written.
-qz_lx_algo_status filter_bands(const qz_lx_sfnr_luma_settings& settings, plane<const uint8_t> src,
-                               plane<const float> noise_map, plane<uint8_t> dst) {
-  const int bands = (src.height + band_height - 1) / band_height;
-  const int threads = std::min(bands, platform::worker_count() + 1);
-  using place = std::optional<band_filter>;
-  const std::unique_ptr<place[]> filters(new (std::nothrow) place[threads]);
-  if (!filters) return QZ_LX_ALGO_NO_MEMORY;
-  for (int i = 0; i < threads; i++) {
-    if (!filters[i].emplace(settings, src.width, noise_map)) return QZ_LX_ALGO_NO_MEMORY;
-  }
-
-  std::atomic<int> taken = 0;
-  platform::parallel_each(
-      bands, [&] { return &*filters[taken++]; },
-      [&](band_filter* own, int band) { own->filter(src, band, dst); });
-  return QZ_LX_ALGO_OK;
-}
 
 }  // namespace
 
@@ -115,5 +93,10 @@ qz_lx_algo_status qz_lx_sfnr_luma_run(const qz_lx_sfnr_luma_settings& settings,
     copy_plane(src, original);
     src = original;
   }
-  return filter_bands(settings, src, noise_map, dst);
+  const auto make = [&] { return band_filter(settings, src.width, noise_map); };
+  const auto filter = [&](band_filter& own, int top, int bottom) {
+    own.filter(src, top, bottom, dst);
+  };
+  return all_bands_or_none(src.height, band_height, make, filter) ? QZ_LX_ALGO_OK
+                                                                  : QZ_LX_ALGO_NO_MEMORY;
 }

@@ -65,8 +65,8 @@ qz_lx_err process_start(qz_lx_sfnr_luma_engine* engine) {
            "LUMA SFNR requires output frame in raw or nv12 format.");
   const qz_frame& input = *engine->input;
   const qz_frame& output = *engine->output;
-  LX_CHECK(input.width == output.width && input.height == output.height, refused,
-           QZ_LX_SFNR_LUMA_ENGINE_REF, "Output and input frames should be of the same dimensions.");
+  LX_CHECK(have_one_size(input, output), refused, QZ_LX_SFNR_LUMA_ENGINE_REF,
+           "Output and input frames should be of the same dimensions.");
   LX_CHECK(input.width >= 2 && input.height >= 2, refused, QZ_LX_SFNR_LUMA_ENGINE_REF,
            "Failed to convert qz_frame to ovz_yuv_image.");
 
@@ -102,8 +102,7 @@ void qz_lx_init_sfnr_luma_settings(qz_lx_sfnr_luma_settings& settings) {
 qz_lx_err qz_lx_tune_sfnr_luma(const qz_lx_sfnr_luma_tuning* tuning,
                                qz_lx_sfnr_luma_settings& settings) {
   LX_CHECK(tuning, refused, QZ_LX_SFNR_LUMA, "SFNR-Y tuning failed, tuning pointer is NULL.");
-  // The lowest scale comes out a hair below 1/8, which would cost gain_dir a whole unit.
-  const float scale = std::max(scale_of(tuning->luma_nr_strength), 0.125f);
+  const float scale = scale_of(tuning->luma_nr_strength);
   settings.nr_boost *= scale;
   settings.detail_thr = float(settings.detail_thr / std::sqrt(double(scale)));
   settings.gain_dir = int32_t(float(settings.gain_dir) * scale);
