@@ -38,6 +38,25 @@ requires std::is_trivially_destructible_v<T> owned_array<T> new_array(int64_t co
   return owned_array<T>(static_cast<T*>(ruk_aligned_malloc(count * int64_t(sizeof(T)))));
 }
 
+// Scratch memory that serves one use after another. It grows to the most that is asked of it.
+class reused_buffer {
+ public:
+  // False without memory. The content may be lost.
+  bool reserve(int64_t size) {
+    if (size <= capacity) return true;
+    bytes.reset();
+    bytes = new_array<uint8_t>(size);
+    capacity = bytes ? size : 0;
+    return bool(bytes);
+  }
+
+  uint8_t* get() const { return bytes.get(); }
+
+ private:
+  owned_array<uint8_t> bytes;
+  int64_t capacity = 0;
+};
+
 // Runs a step when its scope ends, however that comes about.
 template <class Step>
 class scope_guard {

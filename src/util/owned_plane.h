@@ -4,6 +4,12 @@
 #include "base/owned.h"
 #include "util/plane.h"
 
+// The step of rows that start at multiples of 64 bytes.
+template <class T>
+int64_t aligned_step(int width) {
+  return round_up(width * int64_t(sizeof(T)), 64);
+}
+
 // A plane of the kit's memory, of any content; its rows start at multiples of 64 bytes. It tests
 // false if there was no memory, or if its size is not positive.
 template <class T>

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "base/owned.h"
 #include "base/status.h"
 #include "kit/resize/resize.h"
 #include "platform/parallel.h"
+#include "util/owned_plane.h"
 
 namespace {
 
@@ -34,6 +34,12 @@ struct kit_resize<uint16_t> {
   static constexpr auto& super = ruk_resize_super_16u_c1;
   static constexpr auto& lanczos = ruk_resize_lanczos_16u_c1;
 };
+
+// Where the kit expects the source of a band that begins at row y. The rounding is the kit's.
+ptrdiff_t source_row(int y, int from_height, int to_height, ruk_interpolation interpolation) {
+  if (interpolation == ruk_interp_super) return int64_t(y) * from_height / to_height;
+  return ptrdiff_t(y * (double(from_height) / to_height));
+}
 
 template <class T>
 struct resizing {
@@ -78,16 +84,11 @@ struct resizing {
     return std::clamp<int64_t>(pixels / least_pixels, 1, std::min(dst.height, 16));
   }
 
-  // Where the kit expects the source of a band that begins at row y. The rounding is the kit's.
-  const T* source_of(int y) const {
-    if (interpolation == ruk_interp_super) return src[int64_t(y) * src.height / dst.height];
-    return src[ptrdiff_t(y * (double(src.height) / dst.height))];
-  }
-
   ruk_status make_band(int first, int last, uint8_t* buffer) const {
+    const T* const source = src[source_row(first, src.height, dst.height, interpolation)];
     const auto call = [&](const auto& resize, auto... border_arguments) {
-      return resize(source_of(first), src.step, dst[first], dst.step, {0, first},
-                    {dst.width, last - first}, border_arguments..., spec.get(), buffer);
+      return resize(source, src.step, dst[first], dst.step, {0, first}, {dst.width, last - first},
+                    border_arguments..., spec.get(), buffer);
     };
     switch (interpolation) {
       case ruk_interp_nearest:
@@ -133,4 +134,31 @@ ruk_status qz_lx_resize_plane(plane<const uint8_t> src, plane<uint8_t> dst,
 ruk_status qz_lx_resize_plane(plane<const uint16_t> src, plane<uint16_t> dst,
                               ruk_interpolation interpolation, ruk_border_type border) {
   return resizing<uint16_t>{src, dst, interpolation, border}.run();
+}
+
+ruk_status banded_enlargement::plan(plane<const uint16_t> src, ruk_size to) {
+  source = src;
+  size = to;
+  int spec_size, init_size, buffer_size;
+  if (ruk_status status =
+          ruk_resize_get_size_8u(src.size(), size, ruk_interp_linear, 0, &spec_size, &init_size)) {
+    return status;
+  }
+  if (!spec.reserve(spec_size)) return rukStsNoMemErr;
+  if (ruk_status status = ruk_resize_linear_init_16u(src.size(), size, spec.get())) return status;
+  if (ruk_status status = ruk_resize_get_buffer_size(spec.get(), size, 1, &buffer_size)) {
+    return status;
+  }
+  const int64_t band_size = aligned_step<uint16_t>(size.width) * band_height;
+  return buffer.reserve(buffer_size) && rows.reserve(band_size) ? rukStsNoErr : rukStsNoMemErr;
+}
+
+plane<const uint16_t> banded_enlargement::band(int first) {
+  const plane<uint16_t> band = {reinterpret_cast<uint16_t*>(rows.get()),
+                                int(aligned_step<uint16_t>(size.width)), size.width,
+                                std::min(band_height, size.height - first)};
+  ruk_resize_linear_16u_c1(source[source_row(first, source.height, size.height, ruk_interp_linear)],
+                           source.step, band.data, band.step, {0, first}, band.size(),
+                           ruk_border_in_mem, nullptr, spec.get(), buffer.get());
+  return band;
 }

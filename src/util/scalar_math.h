@@ -17,6 +17,14 @@ LX_INLINE constexpr Wide qz_lx_round_shift(Wide value, int shift) {
   return quotient + (rest > half - (quotient & 1));
 }
 
+// a * b / 32768, rounded likewise, in steps that vector code makes in lanes of 16 bits.
+LX_INLINE constexpr int16_t q15_product(int16_t a, int16_t b) {
+  const int16_t high = a * b >> 16;
+  const uint16_t low = uint32_t(uint16_t(a)) * uint16_t(b);
+  const int16_t quotient = 2 * high + (low >> 15);
+  return quotient + (int16_t(low & 0x7fff) > int16_t(0x4000 - (quotient & 1)));
+}
+
 // Limits a value to -highest - 1 ... highest.
 LX_INLINE constexpr int32_t qz_lx_saturate(int32_t value, int32_t highest) {
   return value > highest ? highest : value < -highest - 1 ? -highest - 1 : value;

@@ -14,6 +14,13 @@ ruk_size qz_lx_roi_grid_dims(ruk_size image, ruk_size tile);
 // What is left of a rectangle that meets an image, inside it.
 ruk_rect cut_to(ruk_rect part, ruk_size image);
 
+// A tile, continued to the right and downwards until neither side is shorter than `side`.
+inline ruk_rect at_least(ruk_rect tile, int side) {
+  return {tile.x, tile.y, std::max(tile.width, side), std::max(tile.height, side)};
+}
+
+inline ruk_size size_of(ruk_rect tile) { return {tile.width, tile.height}; }
+
 // The tiles of an image, row after row. Those of the last column and row take what is left.
 struct tile_grid {
   ruk_size image;
