@@ -30,7 +30,7 @@ TEST(guided_filter, equals_the_chain_of_kit_calls) {
     ruk_size size;
     qz_lx_guided_filter_params params;
   } cases[] = {
-      {{501, 37}, {0, 1, 120}},
+      {{501, 103}, {0, 1, 120}},
       {{35, 519}, {1, 1, 7}},
       {{450, 33}, {1, 2, 655}},  // the last tile is too narrow to be enlarged
       {{91, 70}, {3, 5, 65}},

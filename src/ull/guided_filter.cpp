@@ -56,6 +56,14 @@ qz_lx_algo_status add_detail_back(const qz_lx_guided_filter_params& params,
   return QZ_LX_ALGO_OK;
 }
 
+// The tiles show in the result only through decimation, and through means of so many samples that
+// their sums round. Otherwise flat ones serve as well, and need a fraction of the memory.
+ruk_size tile_size(const qz_lx_guided_filter_params& params, ruk_size image) {
+  const ruk_size tile = qz_lx_roi_tile_size(image, 1, params.margin(), 0x40000, 64);
+  const bool tiles_show = params.scale_shift != 0 || params.radius > 7;
+  return {tile.width, tiles_show ? tile.height : std::min(tile.height, 96)};
+}
+
 // What a worker needs for the tiles of one plane.
 class tile_filter {
  public:
@@ -115,8 +123,7 @@ qz_lx_algo_status qz_lx_guided_filter_roi(const qz_lx_guided_filter_params& para
 qz_lx_algo_status qz_lx_guided_filter(const qz_lx_guided_filter_params& params,
                                       plane<const uint8_t> src, plane<uint8_t> dst) {
   if (src.empty()) return QZ_LX_ALGO_OK;
-  const tile_grid grid = {src.size(),
-                          qz_lx_roi_tile_size(src.size(), 1, params.margin(), 0x40000, 64)};
+  const tile_grid grid = {src.size(), tile_size(params, src.size())};
   if (grid.count() == 0) return QZ_LX_ALGO_NO_MEMORY;
 
   std::atomic<int32_t> failures = 0;
