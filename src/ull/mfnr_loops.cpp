@@ -1,0 +1,133 @@
+// The differences between frames, and their sum with weights that are enlarged on the way.
+//
+// An enlarged weight has at most 22 bits before it is rounded, so floats hold every step exactly.
+#include "ull/mfnr_loops.h"
+
+#include "util/lanes.h"
+
+namespace LEVEL {
+namespace {
+
+// The weights of a frame along a piece of a row, which are `Scale` pixels apart.
+template <int Scale>
+class weight_row {
+ public:
+  static constexpr int longest = 1024;  // pixels
+
+  // Interpolates down to row y, for the pixels from `left` on.
+  LX_INLINE void assign(plane<const uint16_t> weights, int left, int y) {
+    const int above = sample_before(y) - 1;
+    const uint16_t* const upper = weights[clamp(above, 0, weights.height - 1)];
+    const uint16_t* const lower = weights[min(above + 1, weights.height - 1)];
+    const float share = share_of_next(y);
+    const auto between = [=](int i) { return upper[i] + (lower[i] - upper[i]) * share; };
+
+    const int first = left / Scale;
+    const int known = min(weights.width - first, longest / Scale + lanes);
+    samples[0] = between(max(first - 1, 0));
+    for (int i = 0; i < known; i++) samples[1 + i] = between(first + i);
+    fill_row(lanes, samples + 1 + known, samples[known]);
+  }
+
+  // Interpolates across, for a run that begins x pixels into the piece.
+  LX_INLINE words operator[](size_t x) const {
+    const floats near = load<floats>(samples + x / Scale);
+    return as_words(rounded({across(near, 0), across(near, 4)}));
+  }
+
+ private:
+  // The centre at or before a pixel, counted from the one that lies before the first pixel, and how
+  // far the pixel has come from there to the next.
+  static constexpr int sample_before(int pixel) { return (pixel + Scale / 2) / Scale; }
+  static constexpr float share_of_next(int pixel) {
+    return ((pixel + Scale / 2) % Scale + 0.5f) / Scale;
+  }
+
+  // Each half of `reals` holds four of every eight pixels.
+  LX_INLINE static floats across(floats near, int first_pixel) {
+    ints before = {};
+    floats share = {};
+    for (int lane = 0; lane < lanes / 2; lane++) {
+      const int pixel = first_pixel + lane / 4 * 8 + lane % 4;
+      before[lane] = sample_before(pixel);
+      share[lane] = share_of_next(pixel);
+    }
+    return __builtin_shuffle(near, before) * (1 - share) +
+           __builtin_shuffle(near, before + 1) * share;
+  }
+
+  float samples[1 + longest / Scale + 2 * lanes];
+};
+
+LX_INLINE words weighted(words pixels, words weights) {
+  return as_words(round_shift(product(pixels, weights), mfnr_weight_bits));
+}
+
+template <int Scale>
+LX_INLINE void blend_row(const weighted_planes& planes, plane<uint8_t> dst, int y) {
+  constexpr int longest = weight_row<Scale>::longest;
+  const int count = planes.count;
+  weight_row<Scale> weights[mfnr_most_frames];
+  const uint8_t* pixels[mfnr_most_frames];
+  for (int left = 0; left < dst.width; left += longest) {
+    for (int i = 0; i < count; i++) {
+      weights[i].assign(planes.weights[i], left, y);
+      pixels[i] = planes.pixels[i][y] + left;
+    }
+    along(min(dst.width - left, longest), [&](run at) {
+      words sum = {};
+      for (int i = 0; i < count; i++) {
+        sum += weighted(load_words(pixels[i], at), weights[i][at.first]);
+      }
+      store_words(dst[y] + left, at, sum);
+    });
+  }
+}
+
+uint16_t squared_difference(uint8_t a, uint8_t b) {
+  const int16_t difference = a - b;
+  return min<uint16_t>(difference * difference, INT16_MAX);
+}
+
+}  // namespace
+
+void mean_squared_differences(plane<const uint8_t> a, plane<const uint8_t> b, int y,
+                              const int32_t* centres, int16_t* means, int count,
+                              int32_t* column_sums) {
+  constexpr int side = 2 * difference_radius + 1;
+  const uint8_t *a_rows[side], *b_rows[side];
+  for (int i = 0; i < side; i++) {
+    const int row = clamp(y - difference_radius + i, 0, a.height - 1);
+    a_rows[i] = a[row];
+    b_rows[i] = b[row];
+  }
+
+  int32_t* const columns = column_sums + difference_radius;
+#pragma GCC ivdep
+  for (ptrdiff_t x = 0; x < a.width; x++) {
+    int32_t sum = 0;
+    for (int i = 0; i < side; i++) sum += squared_difference(a_rows[i][x], b_rows[i][x]);
+    columns[x] = sum;
+  }
+  fill_row(difference_radius, column_sums, columns[0]);
+  fill_row(difference_radius, columns + a.width, columns[a.width - 1]);
+
+  for (int block = 0; block < count; block++) {
+    const int32_t* const window = column_sums + centres[block];
+    uint32_t sum = side * side / 2;
+    for (int i = 0; i < side; i++) sum += window[i];
+    means[block] = sum / (side * side);
+  }
+}
+
+[[gnu::flatten]] void mfnr_blend_rows_x4(const weighted_planes& planes, plane<uint8_t> dst,
+                                         int first, int last) {
+  for (int y = first; y < last; y++) blend_row<4>(planes, dst, y);
+}
+
+[[gnu::flatten]] void mfnr_blend_rows_x8(const weighted_planes& planes, plane<uint8_t> dst,
+                                         int first, int last) {
+  for (int y = first; y < last; y++) blend_row<8>(planes, dst, y);
+}
+
+}  // namespace LEVEL

@@ -1,0 +1,27 @@
+// The pixel loops of multi-frame noise reduction.
+#pragma once
+
+#include "ull/mfnr_weights.h"
+
+constexpr int difference_radius = 4;
+
+// For each of the columns `centres`, the rounded mean of (a - b)^2 over the 9 x 9 pixels around it
+// in row y. A square counts as at most 32767, and the planes' edges are repeated. `column_sums` has
+// room for a row and the radius on both sides.
+PIXEL_LOOP(void, mean_squared_differences, plane<const uint8_t> a, plane<const uint8_t> b, int y,
+           const int32_t* centres, int16_t* means, int count, int32_t* column_sums);
+
+// One plane of each frame, and its weights.
+struct weighted_planes {
+  int count;
+  plane<const uint8_t> pixels[mfnr_most_frames];
+  plane<const uint16_t> weights[mfnr_most_frames];
+};
+
+// Writes the rows from `first` up to `last` of the weighted sum; `dst` may be one of the planes. A
+// weight lies at the centre of its 4 x 4 or 8 x 8 pixels. Between the centres it is interpolated
+// and beyond them repeated. Each weight and each product is rounded by itself.
+PIXEL_LOOP(void, mfnr_blend_rows_x4, const weighted_planes& planes, plane<uint8_t> dst, int first,
+           int last);
+PIXEL_LOOP(void, mfnr_blend_rows_x8, const weighted_planes& planes, plane<uint8_t> dst, int first,
+           int last);
