@@ -68,11 +68,10 @@ bool estimate_motions(frame_list frames, int base, ruk_size size, qz_lx_motion* 
   if (!pyramids) return false;
 
   stopwatch watch;
-  platform::parallel_each(count, [&](int i) {
+  // On this thread: the heap keeps what a worker took for that worker, and later stages need it.
+  for (int i = 0; i < count; i++) {
     pyramids[i] = {luma_of(*frames[i]).region(0, 0, size.width, size.height), pyramid_depth};
-  });
-  if (!std::all_of(&pyramids[0], &pyramids[count], [](auto& made) { return bool(made); })) {
-    return false;
+    if (!pyramids[i]) return false;
   }
   watch.lap("Multires        ", 0);
 

@@ -15,21 +15,23 @@ bool chroma_denoising(const qz_lx_sce_settings& settings, yuv_planes<const uint8
   return true;
 }
 
-void enhance_luma(const qz_lx_sce_settings& settings, const tile_grid& grid,
+void pass_by(plane<const uint8_t> src, ruk_rect part, plane<uint8_t> dst) {
+  LX_LOG_AS("", ERROR, QZ_LX_SCE, "SCE failed.");
+  copy_plane(src.region(part), dst.region(part));
+}
+
+// False if no tile could be begun.
+bool enhance_luma(const qz_lx_sce_settings& settings, const tile_grid& grid,
                   plane<const uint8_t> src, plane<uint8_t> dst) {
   const std::optional<tone_curve> curve = global_contrast_enhancement(settings);
-  if (!curve) {
-    LX_LOG_AS("qz_lx_sce_roi", ERROR, QZ_LX_SCE, "Global contrast enhancement failed.");
-    LX_LOG_AS("", ERROR, QZ_LX_SCE, "SCE failed.");
-    return copy_plane(src, dst);
-  }
+  LX_CHECK_AS("qz_lx_sce_roi", curve, false, QZ_LX_SCE, "Global contrast enhancement failed.");
   const auto make_enhancer = [&] { return tile_enhancer(settings, *curve, grid[0]); };
-  platform::parallel_each(grid.count(), make_enhancer, [&](tile_enhancer& enhancer, int index) {
-    const ruk_rect tile = grid[index];
-    if (enhancer.qz_lx_sce_roi(src, tile, dst)) return;
-    LX_LOG_AS("", ERROR, QZ_LX_SCE, "SCE failed.");
-    copy_plane(src.region(tile), dst.region(tile));
-  });
+  const auto enhance = [&](tile_enhancer& enhancer, int index) {
+    if (!enhancer.qz_lx_sce_roi(src, grid[index], dst)) pass_by(src, grid[index], dst);
+  };
+  LX_CHECK_AS("qz_lx_sce_roi", all_or_none(grid.count(), make_enhancer, enhance), false, QZ_LX_SCE,
+              "Memory allocation failed.");
+  return true;
 }
 
 void scale_chroma(float saturation, plane<const uint8_t> luma_before, yuv_planes<uint8_t> picture) {
@@ -62,7 +64,9 @@ ruk_status qz_lx_sce(const qz_lx_sce_settings& given, yuv_planes<const uint8_t> 
     LX_LOG(INFO, QZ_LX_SCE, "The scene is dark enough to boost SCE's GCE parameter.");
     settings.gce_p = gce_p_of_dark_scenes;
   }
-  enhance_luma(settings, grid, src.y, dst.y);
+  if (!enhance_luma(settings, grid, src.y, dst.y)) {
+    pass_by(src.y, {0, 0, src.y.width, src.y.height}, dst.y);
+  }
   scale_chroma(settings.chroma_sat, src.y, dst);
   return rukStsNoErr;
 }

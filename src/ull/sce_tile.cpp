@@ -37,7 +37,6 @@ std::optional<sce_layers> tile_enhancer::image_decomposition(plane<const uint8_t
 }
 
 bool tile_enhancer::qz_lx_sce_roi(plane<const uint8_t> src, ruk_rect tile, plane<uint8_t> dst) {
-  LX_CHECK(layer_planes, false, QZ_LX_SCE, "Memory allocation failed.");
   const std::optional<sce_layers> layers = image_decomposition(src, at_least(tile, least_side));
   LX_CHECK(layers, false, QZ_LX_SCE, "Image decomposition failed.");
   LX_CHECK(middle_detail_enchancement(settings, curve, layers->global_background, middle_gains) ==

@@ -10,6 +10,7 @@
 class tile_enhancer {
  public:
   tile_enhancer(const qz_lx_sce_settings& settings, const tone_curve& curve, ruk_rect largest);
+  explicit operator bool() const { return bool(layer_planes); }
 
   // Writes one tile of `dst`, or logs why not and leaves it alone.
   bool qz_lx_sce_roi(plane<const uint8_t> src, ruk_rect tile, plane<uint8_t> dst);

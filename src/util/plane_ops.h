@@ -26,12 +26,12 @@ void parallel_bands(ruk_size size, const Body& body) {
   parallel_bands(size, light_work, body);
 }
 
-// Runs body(scratch, first, last) over bands of `band` rows, or not at all: the scratch of every
-// thread is made with make() beforehand, and the result is false if one of them tests false.
+// Runs body(scratch, index) for each index of [0, count), or not at all: the scratch of every
+// thread is made with make() beforehand, and the result is false if one of them tests false. It
+// comes from the caller's heap, which has what earlier stages gave back.
 template <class Make, class Body>
-bool all_bands_or_none(int height, int band, const Make& make, const Body& body) {
+bool all_or_none(int count, const Make& make, const Body& body) {
   using made = std::optional<decltype(make())>;
-  const int count = (height + band - 1) / band;
   const int threads = std::min(count, platform::worker_count() + 1);
   const std::unique_ptr<made[]> scratch(new (std::nothrow) made[threads]);
   if (!scratch) return false;
@@ -40,10 +40,16 @@ bool all_bands_or_none(int height, int band, const Make& make, const Body& body)
   }
   std::atomic<int> taken = 0;
   const auto take = [&] { return &*scratch[taken++]; };
-  platform::parallel_each(count, take, [&](auto* own, int index) {
-    body(*own, index * band, std::min((index + 1) * band, height));
-  });
+  platform::parallel_each(count, take, [&](auto* own, int index) { body(*own, index); });
   return true;
+}
+
+// The same with body(scratch, first, last) over bands of `band` rows.
+template <class Make, class Body>
+bool all_bands_or_none(int height, int band, const Make& make, const Body& body) {
+  return all_or_none((height + band - 1) / band, make, [&](auto& scratch, int index) {
+    body(scratch, index * band, std::min((index + 1) * band, height));
+  });
 }
 
 // A source whose type of sample follows from the destination, so that it may be given as writable.
@@ -57,6 +63,10 @@ void copy_plane(source_plane<T> src, plane<T> dst) {
   parallel_bands(src.size(), [=](int first, int last) {
     for (int y = first; y < last; y++) std::memcpy(dst[y], src[y], src.width * sizeof(T));
   });
+}
+
+inline void copy_planes(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst) {
+  for (int channel = 0; channel < 3; channel++) copy_plane(src[channel], dst[channel]);
 }
 
 template <class T>
