@@ -166,6 +166,21 @@ std::array<shot, 3> bracket(int width, int height) {
   return shots;
 }
 
+std::vector<shot> night(int width, int height, int count) {
+  std::vector<shot> shots;
+  for (int i = 0; i < count; ++i) {
+    const auto sway = [=](double pace) { return std::sin(pace * i); };
+    const shake shake = {0.005 * width * sway(1.9), 0.005 * height * sway(4.1), 0.15 * sway(2.6)};
+    shots.push_back({.width = width,
+                     .height = height,
+                     .ev = -2,
+                     .motion = motion_of(shake, width, height),
+                     .ball = {.x = ball().x - 0.04 * i},
+                     .noise = {0.04, 0.006, uint32_t(i)}});
+  }
+  return shots;
+}
+
 landmarks landmarks_of(int width, int height) {
   return {.window = area_of(open_sky, width, height),
           .dark_corner = area_of(shaded_books, width, height),

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <vector>
 
 #include "picture.h"
 
@@ -55,6 +56,10 @@ example::picture draw(const shot& shot, int stride = 0);
 // Shots at -2, 0 and +2 EV with a little noise. The middle one is unmoved; the others are shaken by
 // about 1% of a side, and have the ball wholly to the left and to the right of where it has it.
 std::array<shot, 3> bracket(int width, int height);
+
+// Shots at -2 EV with the noise of a night. The first is unmoved; the others are shaken by about
+// 0.5% of a side, and have the ball further and further to the left.
+std::vector<shot> night(int width, int height, int count);
 
 // Places worth a look -----------------------------------------------------------------------------
 

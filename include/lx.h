@@ -5,7 +5,7 @@
 //   qz_lx_init                once: makes the context
 //     qz_lx_hdr_init          for each output size: makes an instance
 //       qz_lx_hdr_compose     for each burst
-//     qz_lx_hdr_uninit
+//     qz_lx_hdr_uninit        (and so for dark bursts, with qz_lx_ull_...)
 //   qz_lx_uninit              after the last instance has ended
 //
 // Ownership. What the host passes stays the host's: frames and their pixels, tuning data, tables,
@@ -160,9 +160,10 @@ LX_EXPORT void qz_lx_uninit(qz_lx_context* ctx);
 
 // Where an instance composes.
 typedef enum qz_lx_target {
-  QZ_LX_TARGET_HOST = 0,  // on the processor
-  QZ_LX_TARGET_QVE = 1,   // as firmware on the image processing unit; not offered yet
-  QZ_LX_TARGET_REF = 4    // on the processor, in the firmware's arithmetic; not offered yet
+  QZ_LX_TARGET_HOST = 0,   // on the processor
+  QZ_LX_TARGET_QVE = 1,    // as firmware on the image processing unit; not offered yet
+  QZ_LX_TARGET_REF = 4,    // on the processor, in the firmware's arithmetic; not offered yet
+  QZ_LX_TARGET_V2_REF = 6  // only ULL: its version 2, on the processor
 } qz_lx_target;
 
 // Tuning parameters in the TQD format, as a file of the camera module holds them.
@@ -170,21 +171,6 @@ typedef struct qz_lx_binary_data {
   const void* data;
   uint32_t size;
 } qz_lx_binary_data;
-
-// What the camera knows of a dark burst. HDR has a record of its own, which puts other things in
-// the same bytes: never pass this one in its place.
-typedef struct qz_lx_runtime_params {
-  int32_t reserved1;
-  // Their product is the sensor's total gain, analogue times digital: 1 at its base sensitivity.
-  float gain_a;
-  float gain_b;
-  int32_t reserved2;
-  int32_t reserved3;
-  uint8_t reserved4;
-  int32_t reserved5;
-  int32_t* frames_to_ignore;  // null, or a flag for each frame
-  uint32_t reserved6;
-} qz_lx_runtime_params;
 
 // HDR ---------------------------------------------------------------------------------------------
 
@@ -237,9 +223,71 @@ LX_EXPORT qz_lx_err qz_lx_hdr_compose(qz_lx_hdr_instance* instance, qz_frame* ou
 // Does nothing and succeeds: a composition cannot be interrupted.
 LX_EXPORT qz_lx_err qz_lx_hdr_abort(qz_lx_hdr_instance* instance);
 
-// The operations table ----------------------------------------------------------------------------
+// ULL: ultra-low light ----------------------------------------------------------------------------
 
 typedef struct qz_lx_ull_handle qz_lx_ull_handle;
+
+// What the camera knows of a dark burst. HDR has a record of its own, which puts other things in
+// the same bytes: never pass this one in its place.
+typedef struct qz_lx_runtime_params {
+  int32_t reserved1;
+  // Their product is the sensor's total gain, analogue times digital: 1 at its base sensitivity.
+  // The noise that is taken out follows from it. Version 1 lifts the shadows unless the digital
+  // `gain_b` is 3 or more. Version 2 lifts them the less, the higher the total is; up to a total of
+  // 8 it leaves the luma as the first frame has it, and it has its full effect from 16.
+  float gain_a;
+  float gain_b;
+  int32_t reserved2;
+  int32_t reserved3;
+  uint8_t reserved4;
+  int32_t reserved5;
+  // Version 1: null, or for frames that the host has aligned a flag for each; 0 takes it.
+  int32_t* frames_to_ignore;
+  uint32_t reserved6;
+} qz_lx_runtime_params;
+
+// Stores an instance for frames of `width` x `height` through `out`, or null on failure. Record 707
+// of `tuning` tunes it, or else built-in values. The target chooses the version:
+//
+// QZ_LX_TARGET_HOST    version 1: merges up to 8 frames and enhances the contrast.
+// QZ_LX_TARGET_V2_REF  version 2: merges up to 10 frames with even sides, denoises luma and chroma
+//                      by what the merge has left, and enhances the contrast.
+//
+// Another target up to 6 is QZ_LX_ERR_BAD_ARGUMENT, and any other QZ_LX_ERR_INTERNAL.
+LX_EXPORT qz_lx_err qz_lx_ull_init(qz_lx_ull_handle** out, qz_lx_context* ctx, int width,
+                                   int height, const qz_lx_binary_data* tuning, int target);
+
+LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
+
+// Composes a burst of dark, noisy frames into `output`, and scales that into `output_pv`.
+//
+// `inputs`     `count` NV12 frames of one exposure, as wide and high as the output, and for version
+//              1 of one stride. The result shows the scene where and as the first has it. Frames
+//              beyond the version's limit are ignored. THEIR PIXELS ARE OVERWRITTEN.
+// `input_pvs`  a small NV12 copy of each, as wide and high as `output_pv`. Only the first is read,
+//              when the burst is passed by.
+// `output`, `output_pv`  NV12 frames, which the host provides; the second is not the larger.
+//
+// What has moved is taken from the first frame alone, and so is what a frame shows that is shifted
+// by more than 3.9% of a side. With a tuned level of 0 the burst is passed by: the outputs are
+// copies of the first frame and its post-view.
+//
+// QZ_LX_ERR_NONE  both outputs are written.
+// After any other status version 2 has passed the burst by, as far as the frames allow that.
+// Version 1 has no picture then:
+// QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_ERR_SIZE_MISMATCH  a rule above is broken, or the gain is negative;
+//                 nothing is written.
+// QZ_LX_ERR_INTERNAL, QZ_LX_ERR_PROCESSING  memory ran out, or the frames are too small: a side
+//                 below 64 pixels may be.
+LX_EXPORT qz_lx_err qz_lx_ull_compose(qz_lx_ull_handle* handle, qz_frame* output,
+                                      qz_frame* output_pv, const qz_frame* inputs,
+                                      const qz_frame* input_pvs, int count,
+                                      const qz_lx_runtime_params* params);
+
+// Does nothing and succeeds.
+LX_EXPORT qz_lx_err qz_lx_ull_abort(qz_lx_ull_handle* handle);
+
+// The operations table ----------------------------------------------------------------------------
 
 // The calls above and some for images, for a host that looks up one symbol only.
 typedef struct qz_lx_ops_table {
@@ -258,7 +306,6 @@ typedef struct qz_lx_ops_table {
                            const qz_frame* inputs, const qz_frame* input_pvs, int count,
                            const qz_lx_hdr_runtime_params* params);
 
-  // Null: the library does not compose dark bursts yet.
   qz_lx_err (*ull_init)(qz_lx_ull_handle** out, qz_lx_context* ctx, int width, int height,
                         const qz_lx_binary_data* tuning, int target);
   qz_lx_err (*ull_uninit)(qz_lx_ull_handle* handle);

@@ -5,5 +5,6 @@ set -eu
 
 exported=$(nm --dynamic --defined-only --just-symbols "$1" | LC_ALL=C sort | xargs)
 echo "$exported"
-[ "$exported" = "GetLxLibrary qz_lx_hdr_abort qz_lx_hdr_compose qz_lx_hdr_init qz_lx_hdr_uninit qz_lx_init qz_lx_uninit" ]
+[ "$exported" = "GetLxLibrary qz_lx_hdr_abort qz_lx_hdr_compose qz_lx_hdr_init qz_lx_hdr_uninit \
+qz_lx_init qz_lx_ull_abort qz_lx_ull_compose qz_lx_ull_init qz_lx_ull_uninit qz_lx_uninit" ]
 ! nm "$1" | grep _GLOBAL__sub_I

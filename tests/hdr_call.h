@@ -64,15 +64,3 @@ struct hdr_call {
 inline void shake(scene::shot& shot) {
   shot.motion = scene::motion_of({.down = shot.height * 0.05}, shot.width, shot.height);
 }
-
-// The pixels of a part of a picture, from an even column and row; by default all of it.
-inline std::vector<uint8_t> pixels_of(const example::picture& picture, scene::area part = {}) {
-  if (part.width == 0) part = {0, 0, picture.width, picture.height};
-  std::vector<uint8_t> pixels;
-  const auto add = [&](const uint8_t* row, int count) {
-    pixels.insert(pixels.end(), row + part.x, row + part.x + count);
-  };
-  for (int y = 0; y < part.height; y++) add(picture.luma(part.y + y), part.width);
-  for (int y = 0; y < part.height / 2; y++) add(picture.chroma(part.y / 2 + y), part.width / 2 * 2);
-  return pixels;
-}

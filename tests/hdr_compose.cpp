@@ -1,44 +1,29 @@
 // What a host cannot choose for an HDR call: the workers, the configuration file, the memory, the
 // irradiance map.
-#include <map>
-
+#include "configured.h"
 #include "hdr/instance.h"
 #include "hdr_call.h"
-#include "library_test.h"
 
 namespace {
 
-class hdr_compose : public testing::Test {
+class hdr_compose : public configured {
  protected:
-  void SetUp() override { platform::config_path = config_file.c_str(); }
-  void TearDown() override {
-    platform::config_path = usual_path;
-    take_host_lines();
-  }
-
-  // The files that a call dumps, without their time stamp, and their sizes.
+  // The sizes of the pictures that a call dumps, and 0 for its texts.
   std::map<std::string, uintmax_t> dumps_of(uint32_t mask) {
-    const test_folder dumps;
-    std::ofstream(config_file) << "dump=" << std::hex << mask << "\ndirname=" << dumps.file("");
-    const hdr_host host(host_log);
-    hdr_call call = drawn;
-    hdr_arguments arguments = call.arguments();
-    const std::vector<uint16_t> gamma(1024);
-    arguments.params = {gamma.data(), {}, 1024};
-    EXPECT_EQ(arguments.pass_to(host), QZ_LX_ERR_NONE);
-    std::map<std::string, uintmax_t> files;
-    for (const auto& file : std::filesystem::directory_iterator(dumps.file(""))) {
-      const std::string name = file.path().filename();
-      const bool is_text = name.ends_with(".log");
-      files[name.substr(0, name.find("_2")) + name.substr(name.find("_2") + 16)] =
-          is_text ? 0 : file.file_size();
-    }
-    return files;
+    const files dumped = files_dumped_by(mask, [&] {
+      const hdr_host host(host_log);
+      hdr_call call = drawn;
+      hdr_arguments arguments = call.arguments();
+      const std::vector<uint16_t> gamma(1024);
+      arguments.params = {gamma.data(), {}, 1024};
+      EXPECT_EQ(arguments.pass_to(host), QZ_LX_ERR_NONE);
+    });
+    std::map<std::string, uintmax_t> sizes;
+    for (const auto& [name, bytes] : dumped)
+      sizes[name] = name.ends_with(".log") ? 0 : bytes.size();
+    return sizes;
   }
 
-  const char* const usual_path = platform::config_path;
-  const test_folder folder;
-  const std::string config_file = folder.file("lx.cfg");
   const hdr_call drawn{scene::bracket(160, 120)};
 };
 
@@ -53,15 +38,7 @@ TEST_F(hdr_compose, gives_the_same_bytes_for_any_workers_and_on_every_call) {
 }
 
 TEST_F(hdr_compose, times_its_stages) {
-  std::ofstream(config_file) << "timestamp=on";
-  const hdr_host host(host_log);
-  hdr_call(drawn).compose(host);
-  lines stages;
-  for (const std::string& line : take_host_lines()) {
-    const size_t end = line.find(": 00000000 consumed ");
-    const size_t start = line.find_first_not_of(' ', 4);
-    if (end != line.npos) stages.push_back(line.substr(start, end - start));
-  }
+  const lines stages = stages_timed_by([&] { hdr_call(drawn).compose(hdr_host(host_log)); });
   EXPECT_EQ(stages, (lines{"qz_lx_opencl_init (00)", "qz_lx_hdr_init (00)", "Statistics (00)",
                            "InitInOut (01)", "Multires+alignment (02)", "Warping (03)",
                            "Deghosting (04)", "Lumaproc (05)", "Chromaproc (06)",
@@ -123,8 +100,8 @@ TEST_F(hdr_compose, makes_an_irradiance_map_where_there_is_a_frame_for_it) {
             QZ_LX_ERR_NONE);
   const plane<const uint16_t> red = {static_cast<uint16_t*>(map->data), map->stride, 160, 120};
   const scene::landmarks places = scene::landmarks_of(160, 120);
-  EXPECT_GT(red[places.window.y + 2][places.window.x + 2],
-            2048);  // far beyond the bright frame's white
+  // The sky lies far beyond the bright frame's white.
+  EXPECT_GT(red[places.window.y + 2][places.window.x + 2], 2048);
   EXPECT_LT(red[places.dark_corner.y + 2][places.dark_corner.x + 2], 512);
 }
 

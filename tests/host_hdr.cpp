@@ -7,60 +7,11 @@
 #include <string>
 #include <utility>
 
+#include "dynamic_host.h"
 #include "hdr_call.h"
+#include "measures.h"
 
 namespace {
-
-using example::picture;
-using lines = std::vector<std::string>;
-
-lines logged;
-void keep(const char* line, void*) { logged.push_back(line); }
-constexpr qz_lx_log_env log_env = {keep, keep, keep};
-lines take_log() { return std::exchange(logged, {}); }
-
-// The mean of value(x, y) over an area.
-template <class Value>
-double mean_over(scene::area area, Value value) {
-  double sum = 0;
-  for (int y = area.y; y < area.y + area.height; y++) {
-    for (int x = area.x; x < area.x + area.width; x++) sum += value(x, y);
-  }
-  return sum / (area.width * area.height);
-}
-
-double brightness(const picture& image, scene::area area) {
-  return mean_over(area, [&](int x, int y) { return image.luma(y)[x]; });
-}
-
-double covariance(const picture& a, const picture& b, scene::area area) {
-  return mean_over(area, [&](int x, int y) { return a.luma(y)[x] * b.luma(y)[x]; }) -
-         brightness(a, area) * brightness(b, area);
-}
-
-double correlation(const picture& a, const picture& b, scene::area area) {
-  return covariance(a, b, area) / std::sqrt(covariance(a, a, area) * covariance(b, b, area));
-}
-
-// Of luma and chroma together.
-double mean_difference(const picture& a, const picture& b, scene::area area) {
-  return mean_over(area, [&](int x, int y) {
-    return std::abs(a.luma(y)[x] - b.luma(y)[x]) +
-           std::abs(a.chroma(y / 2)[x] - b.chroma(y / 2)[x]);
-  });
-}
-
-// The share of an upright edge's rise that lies within its steepest two pixels.
-double sharpness(const picture& image, scene::area edge) {
-  const auto column = [&](int x) {
-    return brightness(image, {edge.x + x, edge.y, 1, edge.height});
-  };
-  double steepest = 0;
-  for (int x = 2; x < edge.width; x++) {
-    steepest = std::max(steepest, std::abs(column(x) - column(x - 2)));
-  }
-  return steepest / std::abs(column(edge.width / 2 + 6) - column(edge.width / 2 - 6));
-}
 
 // The same exposures, had neither the camera nor the ball moved.
 std::array<scene::shot, 3> still(std::array<scene::shot, 3> shots) {
@@ -331,15 +282,9 @@ TEST_F(hdr, makes_instances_only_for_its_targets) {
 }
 
 TEST(hdr_tuning, of_level_0_copies_the_middle_frame) {
-  const struct {
-    char tag[4] = {'T', 'Q', 'D', 'X'};
-    uint32_t size = 44, unused[4] = {}, record_size = 20;
-    uint16_t format = 0, id = 708, level = 0;
-    uint8_t bytes[10] = {1, 2, 3, 4, 5, 6, 7, 8};
-  } blob;
-  const qz_lx_binary_data tuning = {&blob, sizeof blob};
+  const tuning_blob blob(708, {0, 0, 1, 2, 3, 4, 5, 6, 7, 8});
   take_log();
-  const hdr_host host(log_env, &tuning);
+  const hdr_host host(log_env, &blob.data);
   EXPECT_EQ(take_log(),
             lines{"[I][QZ_LX_HDR::] HDR data: hdr_level (0), dg_luma_thr (1), dg_chroma_thr (2), "
                   "luma_highlights (3), luma_mid_tones (4), luma_shadows (5), luma_sharpness (6), "

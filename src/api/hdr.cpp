@@ -1,6 +1,7 @@
 // The front of HDR: instances, the checks of a call, and the bypass.
 #include <cstring>
 
+#include "api/frame_traces.h"
 #include "api/tuning.h"
 #include "base/status.h"
 #include "hdr/host_compose.h"
@@ -44,9 +45,7 @@ qz_lx_err qz_lx_hdr_init_priv(qz_lx_hdr_instance** out, qz_lx_context* ctx, int 
   LX_CHECK(status == QZ_LX_ERR_NONE, status, QZ_LX_HDR, "HDR configuration initialization failed.");
 
   qz_lx_hdr_data& data = instance->hdr_data;
-  if (const void* const record = qz_lx_parse_tqd_record(tuning, hdr_record, sizeof data)) {
-    std::memcpy(&data, record, sizeof data);
-  }
+  read_tuning(tuning, hdr_record, data);
   qz_lx_hdr_tune(data, instance->config);
   status = instance->ops->init(*instance, ctx, width, height, target);
   LX_CHECK(status == QZ_LX_ERR_NONE, status, QZ_LX_HDR, "HDR initialization failed.");
@@ -64,10 +63,8 @@ qz_lx_err qz_lx_hdr_init_priv(qz_lx_hdr_instance** out, qz_lx_context* ctx, int 
 
 // Checks ------------------------------------------------------------------------------------------
 
-#define REQUIRE(condition, ...) \
-  LX_CHECK_AS("hdr_validate_inputs", condition, false, QZ_LX_HDR, __VA_ARGS__)
-#define TRACE(...) LX_LOG_AS("hdr_validate_inputs", TRACE, QZ_LX_HDR, __VA_ARGS__)
-#define FIELDS(frame) frame.data, frame.size, frame.stride, frame.width, frame.height, frame.format
+constexpr log_source checks = {"QZ_LX_HDR", "hdr_validate_inputs"};
+#define REQUIRE(condition, ...) LX_CHECK_FOR(checks, condition, false, __VA_ARGS__)
 
 bool is_nv12(const qz_frame& frame) {
   REQUIRE(frame.format == qz_frame_format_nv12,
@@ -113,18 +110,11 @@ bool hdr_validate_inputs(const qz_lx_hdr_instance* instance, const qz_frame* out
   REQUIRE(count == hdr_frame_count, "Unsupported number of input frames (MAX = %d)",
           hdr_frame_count);
   if (!is_nv12(*output) || !is_nv12(*output_pv)) return false;
-  TRACE("HDR handle (%p) for %d input frames.", instance, count);
-  TRACE("Output frame data (%p), size (%d), stride (%d), width (%d), height (%d), format (%d)",
-        FIELDS(output[0]));
-  TRACE("Output pv frame data (%p), size (%d), stride (%d), width (%d), height (%d), format (%d)",
-        FIELDS(output_pv[0]));
+  LX_LOG_FOR(checks, TRACE, "HDR handle (%p) for %d input frames.", instance, count);
+  trace_outputs(checks, *output, *output_pv);
   bool whole = holds_its_pixels(*output) && holds_its_pixels(*output_pv);
   for (int i = 0; i < count; i++) {
-    TRACE("Input frame %d data (%p), size (%d), stride (%d), width (%d), height (%d), format (%d)",
-          i, FIELDS(inputs[i]));
-    TRACE(
-        "Input pv frame %d data (%p), size (%d), stride (%d), width (%d), height (%d), format (%d)",
-        i, FIELDS(input_pvs[i]));
+    trace_input(checks, i, inputs[i], input_pvs[i]);
     if (!is_nv12(inputs[i]) || !covers_output(i, inputs[i], *output)) return false;
     if (!matches_post_view(i, input_pvs[i], *output_pv)) return false;
     whole = whole && holds_its_pixels(inputs[i]) && holds_its_pixels(input_pvs[i]);
@@ -134,8 +124,6 @@ bool hdr_validate_inputs(const qz_lx_hdr_instance* instance, const qz_frame* out
 }
 
 #undef REQUIRE
-#undef TRACE
-#undef FIELDS
 
 // The bypass --------------------------------------------------------------------------------------
 

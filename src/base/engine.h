@@ -75,14 +75,13 @@ qz_lx_err slot(qz_lx_engine* engine) {
 
 template <class Engine>
 qz_lx_err start_and_wait(qz_lx_engine* engine) {
-  const auto report = [](qz_lx_err status, const char* text) {
-    constexpr engine_texts texts = Engine::texts;
-    if (status == QZ_LX_ERR_NONE) return status;
-    qz_lx_log_message(QZ_LX_LOG_ERROR, texts.module, texts.process, LX_TEXT(__LINE__), "%s", text);
-    return status;
-  };
-  const qz_lx_err status = report(engine->process_start(engine), Engine::texts.start_failed);
-  return status ? status : report(engine->process_wait(engine), Engine::texts.wait_failed);
+  constexpr engine_texts texts = Engine::texts;
+  constexpr log_source source = {texts.module, texts.process};
+  qz_lx_err status = engine->process_start(engine);
+  LX_CHECK_FOR(source, status == QZ_LX_ERR_NONE, status, "%s", texts.start_failed);
+  status = engine->process_wait(engine);
+  LX_CHECK_FOR(source, status == QZ_LX_ERR_NONE, status, "%s", texts.wait_failed);
+  return QZ_LX_ERR_NONE;
 }
 
 template <class Engine>
@@ -97,9 +96,7 @@ owned_engine create_engine(const char* creator, qz_lx_engine_ops ops, Data... da
   ops.process = start_and_wait<Engine>;
   ops.destroy = qz_lx_engine_destroy<Engine>;
   owned_engine engine(new (std::nothrow) Engine{{ops}, data...});
-  if (!engine) {
-    qz_lx_log_message(QZ_LX_LOG_ERROR, Engine::texts.module, creator, LX_TEXT(__LINE__),
-                      "Memory allocation failed.");
-  }
+  const log_source source = {Engine::texts.module, creator};
+  LX_CHECK_FOR(source, engine, engine, "Memory allocation failed.");
   return engine;
 }

@@ -54,8 +54,17 @@ int qz_lx_log_message(qz_lx_log_level level, const char* module, const char* fun
 // For a line whose number is fixed too, because readers of logs know it by that.
 #define LX_LOG_AT(function, line, level, module, ...) \
   qz_lx_log_message(QZ_LX_LOG_##level, #module, function, LX_TEXT(line), __VA_ARGS__)
+// For a line of a step that several modules share, in the name of the one that runs it.
+#define LX_LOG_FOR(source, level, ...)                                                        \
+  qz_lx_log_message(QZ_LX_LOG_##level, (source).module, (source).function, LX_TEXT(__LINE__), \
+                    __VA_ARGS__)
 #define LX_TEXT(number) LX_TEXT_OF(number)
 #define LX_TEXT_OF(number) #number
+
+struct log_source {
+  const char* module;
+  const char* function;
+};
 
 // Writes text as it stands, without level, module or line feed.
 int qz_lx_log_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));

@@ -24,11 +24,15 @@ enum qz_lx_algo_status : int32_t {
 #define LX_CHECK(...) LX_CHECK_AS(__func__, __VA_ARGS__)
 #define LX_CHECK_AS(function, ...) LX_CHECK_AT(function, __LINE__, __VA_ARGS__)
 #define LX_CHECK_AT(function, line, condition, status, module, ...) \
-  do {                                                              \
-    if (!(condition)) [[unlikely]] {                                \
-      LX_LOG_AT(function, line, ERROR, module, __VA_ARGS__);        \
-      return status;                                                \
-    }                                                               \
+  LX_UNLESS(condition, LX_LOG_AT(function, line, ERROR, module, __VA_ARGS__), status)
+#define LX_CHECK_FOR(source, condition, status, ...) \
+  LX_UNLESS(condition, LX_LOG_FOR(source, ERROR, __VA_ARGS__), status)
+#define LX_UNLESS(condition, line, status) \
+  do {                                     \
+    if (!(condition)) [[unlikely]] {       \
+      line;                                \
+      return status;                       \
+    }                                      \
   } while (false)
 
 // The error line of a ruk_status.

@@ -139,6 +139,14 @@ void qz_lx_log_yuv_frame(int level, std::span<const qz_lx_planar_image> images,
   }
 }
 
+void log_frame_with_trailer(const qz_frame& frame, const qz_lx_runtime_params& params,
+                            const dump_name& name) {
+  if (!qz_lx_log_is_installed()) return;
+  const std::string path =
+      dump_path("ull", "_%dx%d_P420_%s.yuv", frame.width, frame.height, name.c_str());
+  qz_lx_write_to_file_with_ftrn(&frame, path.c_str(), &params);
+}
+
 void qz_lx_log_pgm_frame_8u_p1(int level, plane<const uint8_t> image, const dump_name& name) {
   dump_picture(__func__, level, name, image.size(), ".pgm",
                [&](const char* path) { return qz_lx_write_to_pgm(path, image); });

@@ -34,6 +34,11 @@ void qz_lx_log_qz_frame(int level, std::span<const qz_frame> frames, const dump_
 void qz_lx_log_yuv_frame(int level, std::span<const qz_lx_planar_image> images,
                          const dump_name& name);
 
+// ull_<time stamp>_<width>x<height>_P420_<name>.yuv, with the trailer of `params` behind its
+// planes. It is written whenever there is a logger.
+void log_frame_with_trailer(const qz_frame& frame, const qz_lx_runtime_params& params,
+                            const dump_name& name);
+
 // PGM and PPM files of 8 bits. Samples of 16 bits are divided by 2^shift and saturated.
 void qz_lx_log_pgm_frame_8u_p1(int level, plane<const uint8_t> image, const dump_name& name);
 void qz_lx_log_pgm_frame_16u_p1(int level, plane<const uint16_t> image, int shift,
