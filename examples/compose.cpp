@@ -2,11 +2,14 @@
 #include <getopt.h>
 
 #include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <future>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -20,16 +23,22 @@ using example::photograph;
 using example::picture;
 
 constexpr char help[] = R"(Usage: lx-compose hdr DARK MIDDLE BRIGHT -o OUTPUT
+       lx-compose ull FIRST [FURTHER...] -o OUTPUT
 
-Composes three exposures of one scene, about 2 EV apart, into one picture that
-shows both its lights and its shadows. The camera may be hand-held, and things
-may move: they stand where MIDDLE has them.
+hdr composes three exposures of one scene, about 2 EV apart, into one picture
+that shows both its lights and its shadows. ull composes a burst of dark, noisy
+frames into one that is cleaner and brighter. The camera may be hand-held, and
+things may move: they stand where MIDDLE or FIRST has them.
 
-All files are JPEG, and the three have one size. OUTPUT has that size, less an
-odd last row or column, and the Exif data of MIDDLE.
+All files are JPEG, and the inputs have one size. OUTPUT has that size, less an
+odd last row or column, and the Exif data of MIDDLE or FIRST.
 
-  -o, --output FILE  where the picture goes
-  -h, --help         print this text
+  -o, --output FILE    where the picture goes
+  -t, --target NUMBER  0, the default, is version 1 of either. Version 2 of ull,
+                       which denoises more and takes 10 frames, not 8, is 6
+  -g, --gain NUMBER    ull: the sensor's total gain, about its ISO speed / 100.
+                       The higher, the more noise is taken out; the default is 32
+  -h, --help           print this text
 
 Exit status:
   0  composed
@@ -49,20 +58,25 @@ void say(const std::string& line) { std::fprintf(stderr, "lx-compose: %s\n", lin
 
 // The library -------------------------------------------------------------------------------------
 
-// The library's log is for developers, and has error lines on the best of days. One of them matters
-// to a user, because no status tells it: that a frame was left out.
+// The library's log is for developers, and has error lines on the best of days. A few of its lines
+// matter to a user, because no status tells what they do.
 std::vector<int> shaken_frames;
+int frame_limit = 0;
 
-void on_error_line(const char* line, void*) {
-  const char* const message = std::strstr(line, "Camera shake");
-  int frame;
-  if (message && std::sscanf(message, "Camera shake too large to register frame %d", &frame) == 1) {
-    shaken_frames.push_back(frame);
+std::optional<int> number_after(const char* text, const char* line) {
+  const char* const found = std::strstr(line, text);
+  return found ? std::optional(std::atoi(found + std::strlen(text))) : std::nullopt;
+}
+
+void on_line(const char* line, void*) {
+  if (const auto frame = number_after("Camera shake too large to register frame", line)) {
+    shaken_frames.push_back(*frame);
   }
+  frame_limit = number_after("Maximum number of input frames (", line).value_or(frame_limit);
 }
 
 auto start_library() {
-  static constexpr qz_lx_log_env log = {.debug = nullptr, .error = on_error_line, .info = nullptr};
+  static constexpr qz_lx_log_env log = {.debug = nullptr, .error = on_line, .info = on_line};
   qz_lx_context* context;
   qz_lx_init(&context, nullptr, &log, nullptr);
   if (!context) throw std::bad_alloc();
@@ -118,10 +132,12 @@ struct burst {
 struct request {
   std::vector<std::string> inputs;
   std::string output;
+  int target = QZ_LX_TARGET_HOST;
+  float gain = 32;
 };
 
 // Has `compose(output, output_pv)` fill a picture, and writes that with the Exif data of one of
-// the burst. False if the library fell back.
+// the burst. Both return false if the library fell back.
 template <class Compose>
 bool deliver(const request& request, const burst& burst, int reference, Compose compose) {
   picture result(burst.inputs[0].width, burst.inputs[0].height);
@@ -129,12 +145,11 @@ bool deliver(const request& request, const burst& burst, int reference, Compose 
   qz_frame output = result.frame(), output_pv = result_pv.frame();
 
   const auto start = std::chrono::steady_clock::now();
-  const qz_lx_err status = compose(&output, &output_pv);
+  const bool composed = compose(&output, &output_pv);
   const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-  if (status != QZ_LX_ERR_INTERNAL) check(status);
 
   write_jpeg(request.output, result, 95, burst.photos[reference].exif);
-  if (status == QZ_LX_ERR_INTERNAL) return false;
+  if (!composed) return false;
   std::printf("%d x %d, composed in %.0f ms: %s\n", result.width, result.height, time.count(),
               request.output.c_str());
   return true;
@@ -147,13 +162,15 @@ exit_status hdr(const request& request) {
 
   const auto context = start_library();
   qz_lx_hdr_instance* instance;
-  check(qz_lx_hdr_init(&instance, context.get(), width, height, nullptr, QZ_LX_TARGET_HOST));
+  check(qz_lx_hdr_init(&instance, context.get(), width, height, nullptr, request.target));
   const std::unique_ptr<qz_lx_hdr_instance, decltype(&qz_lx_hdr_uninit)> owner(instance,
                                                                                qz_lx_hdr_uninit);
   const bool composed = deliver(request, burst, 1, [&](qz_frame* output, qz_frame* output_pv) {
     const qz_lx_hdr_runtime_params params = {};
-    return qz_lx_hdr_compose(instance, output, output_pv, burst.inputs.data(),
-                             burst.input_pvs.data(), 3, &params);
+    const qz_lx_err status = qz_lx_hdr_compose(instance, output, output_pv, burst.inputs.data(),
+                                               burst.input_pvs.data(), 3, &params);
+    if (status != QZ_LX_ERR_INTERNAL) check(status);
+    return status == QZ_LX_ERR_NONE;
   });
 
   if (!composed) {
@@ -170,19 +187,60 @@ exit_status hdr(const request& request) {
   return success;
 }
 
+exit_status ull(const request& request) {
+  if (request.inputs.empty()) throw usage_error("ull takes the files of a burst");
+  const burst burst(request.inputs);
+  const int width = burst.inputs[0].width, height = burst.inputs[0].height;
+  if (std::min(width, height) < 64) throw std::runtime_error("the pictures are too small");
+
+  const auto context = start_library();
+  qz_lx_ull_handle* handle;
+  check(qz_lx_ull_init(&handle, context.get(), width, height, nullptr, request.target));
+  const std::unique_ptr<qz_lx_ull_handle, decltype(&qz_lx_ull_uninit)> owner(handle,
+                                                                             qz_lx_ull_uninit);
+  deliver(request, burst, 0, [&](qz_frame* output, qz_frame* output_pv) {
+    qz_lx_runtime_params params = {};
+    params.gain_a = request.gain;
+    params.gain_b = 1;
+    check(qz_lx_ull_compose(handle, output, output_pv, burst.inputs.data(), burst.input_pvs.data(),
+                            int(burst.inputs.size()), &params));
+    return true;
+  });
+  if (frame_limit) say("only the first " + std::to_string(frame_limit) + " frames are used");
+  return success;
+}
+
 constexpr struct {
   std::string_view name;
   exit_status (*run)(const request&);
-} commands[] = {{"hdr", hdr}};
+  int second_target;
+} commands[] = {{"hdr", hdr, QZ_LX_TARGET_HOST}, {"ull", ull, QZ_LX_TARGET_V2_REF}};
+
+template <class Number>
+Number number_of(const char* option, std::string_view text) {
+  Number number;
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+  if (error == std::errc() && end == text.end() && number >= 0) return number;
+  throw usage_error(std::string(option) + " takes a number from 0, not " + std::string(text));
+}
 
 exit_status run(int count, char** words) {
-  constexpr option options[] = {
-      {"output", required_argument, nullptr, 'o'}, {"help", no_argument, nullptr, 'h'}, {}};
+  constexpr option options[] = {{"output", required_argument, nullptr, 'o'},
+                                {"target", required_argument, nullptr, 't'},
+                                {"gain", required_argument, nullptr, 'g'},
+                                {"help", no_argument, nullptr, 'h'},
+                                {}};
   request request;
-  for (int letter; (letter = getopt_long(count, words, ":o:h", options, nullptr)) != -1;) {
+  for (int letter; (letter = getopt_long(count, words, ":o:t:g:h", options, nullptr)) != -1;) {
     switch (letter) {
       case 'o':
         request.output = optarg;
+        break;
+      case 't':
+        request.target = number_of<int>("--target", optarg);
+        break;
+      case 'g':
+        request.gain = number_of<float>("--gain", optarg);
         break;
       case 'h':
         std::fputs(help, stdout);
@@ -200,6 +258,9 @@ exit_status run(int count, char** words) {
   for (const auto& command : commands) {
     if (command.name != name) continue;
     if (request.output.empty()) throw usage_error("-o OUTPUT is missing");
+    if (request.target != QZ_LX_TARGET_HOST && request.target != command.second_target) {
+      throw usage_error(name + " has no target " + std::to_string(request.target));
+    }
     return command.run(request);
   }
   throw usage_error("there is no command " + name);

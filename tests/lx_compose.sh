@@ -88,6 +88,17 @@ cut_out 3x3+0+0 middle.jpg tiny.jpg
 expect 3 '' 'not composed, because the pictures are too small: .*' \
   hdr tiny.jpg tiny.jpg tiny.jpg -o out/o.jpg
 
+# A dark burst in both versions: the gain counts, and frames beyond the limit are named.
+"$draw" night 384 0.jpg 1.jpg 2.jpg
+for target in 0 6; do
+  expect 0 "384 x 288, $composed" '' ull 0.jpg 1.jpg 2.jpg --target $target -o out/o.jpg
+  mv out/o.jpg ull.jpg
+  expect 0 "384 x 288, $composed" '' ull 0.jpg 1.jpg 2.jpg -t $target --gain 80.5 -o out/o.jpg
+  ! cmp -s out/o.jpg ull.jpg || fail "the gain changes nothing"
+done
+expect 0 "384 x 288, $composed" 'only the first 8 frames are used' ull ?.jpg ?.jpg ?.jpg -o out/o.jpg
+expect 1 '' 'the pictures are too small' ull tiny.jpg -o out/o.jpg
+
 # Files that cannot be used.
 echo 'no picture' >text.jpg
 head -c 9000 middle.jpg >short.jpg
@@ -119,6 +130,9 @@ mix dark.jpg -o out/o.jpg:there is no command mix
 hdr dark.jpg middle.jpg -o out/o.jpg:hdr takes three files: dark, middle, bright
 hdr dark.jpg middle.jpg bright.jpg:-o OUTPUT is missing
 hdr dark.jpg middle.jpg bright.jpg -o:-o needs a value
+ull -o out/o.jpg:ull takes the files of a burst
+ull 0.jpg --target 4 -o out/o.jpg:ull has no target 4
+ull 0.jpg --gain -1 -o out/o.jpg:--gain takes a number from 0, not -1
 hdr --fast:there is no option --fast
 END
 
