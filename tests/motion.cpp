@@ -47,12 +47,11 @@ TEST(motion, margins_and_tables_cover_whole_blocks) {
   EXPECT_TRUE(padded.width == 2176 && padded.height == 1216 && margin.x == 128 && margin.y == 64);
 
   const qz_lx_context context = {};
-  qz_lx_warp_descr* const descr = qz_lx_warp_descr_alloc(&context, 1920, 1080, 5);
+  const owned_warp_descr descr = qz_lx_warp_descr_alloc(&context, 1920, 1080, 5);
   ASSERT_TRUE(descr);
   EXPECT_TRUE(descr->table_width == 31 && descr->table_height == 35);
   EXPECT_TRUE(descr->last_block_width == 128 && descr->last_block_height == 56);
   std::memset(descr->y_coords, 0, 17920);
-  qz_lx_warp_descr_free(&context, descr);
   const without_memory none;
   EXPECT_EQ(qz_lx_warp_descr_alloc(&context, 1920, 1080, 5), nullptr);
 

@@ -6,21 +6,17 @@
 
 namespace {
 
-size_t table_size(const qz_lx_warp_descr& descr) {
-  return size_t(descr.table_height) * descr.row_entries * sizeof(int32_t);
-}
-
 int32_t* new_table(const qz_lx_context* ctx, const qz_lx_warp_descr& descr) {
   void* table;
-  qz_lx_alloc_buffer(ctx, &table, table_size(descr));
+  qz_lx_alloc_buffer(ctx, &table, descr.table_size());
   return static_cast<int32_t*>(table);
 }
 
 }  // namespace
 
-qz_lx_warp_descr* qz_lx_warp_descr_alloc(const qz_lx_context* ctx, int32_t width, int32_t height,
-                                         int32_t fw_param) {
-  qz_lx_warp_descr* const descr = new_record<qz_lx_warp_descr>().release();
+owned_warp_descr qz_lx_warp_descr_alloc(const qz_lx_context* ctx, int32_t width, int32_t height,
+                                        int32_t fw_param) {
+  owned_warp_descr descr(new_record<qz_lx_warp_descr>().release(), {ctx});
   if (!descr) return nullptr;
   descr->table_width = uint32_t(round_up(width, 128) / 64 + 1);
   descr->table_height = uint32_t(round_up(height, 64) / 32 + 1);
@@ -29,15 +25,13 @@ qz_lx_warp_descr* qz_lx_warp_descr_alloc(const qz_lx_context* ctx, int32_t width
   descr->fw_param = fw_param;
   descr->x_coords = new_table(ctx, *descr);
   descr->y_coords = new_table(ctx, *descr);
-  if (descr->x_coords && descr->y_coords) return descr;
-  qz_lx_warp_descr_free(ctx, descr);
-  return nullptr;
+  if (!descr->x_coords || !descr->y_coords) return nullptr;
+  return descr;
 }
 
-void qz_lx_warp_descr_free(const qz_lx_context* ctx, qz_lx_warp_descr* descr) {
-  if (!descr) return;
-  if (descr->x_coords) qz_lx_free_buffer(ctx, descr->x_coords, table_size(*descr));
-  if (descr->y_coords) qz_lx_free_buffer(ctx, descr->y_coords, table_size(*descr));
+void qz_lx_warp_descr_free::operator()(qz_lx_warp_descr* descr) const {
+  if (descr->x_coords) qz_lx_free_buffer(ctx, descr->x_coords, descr->table_size());
+  if (descr->y_coords) qz_lx_free_buffer(ctx, descr->y_coords, descr->table_size());
   delete descr;
 }
 

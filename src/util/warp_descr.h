@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "base/context.h"
 
@@ -22,12 +23,24 @@ struct qz_lx_warp_descr {
   int32_t extent_left;
   int32_t extent_right;
   int32_t fw_param;
+  // Where the unit sees the tables: 0 while they are not mapped.
+  uint32_t x_coords_addr;
+  uint32_t y_coords_addr;
+
+  size_t table_size() const { return size_t(table_height) * row_entries * sizeof(int32_t); }
 };
 
+// Returns the tables to the context that they came from.
+struct qz_lx_warp_descr_free {
+  const qz_lx_context* ctx;
+
+  void operator()(qz_lx_warp_descr* descr) const;
+};
+using owned_warp_descr = std::unique_ptr<qz_lx_warp_descr, qz_lx_warp_descr_free>;
+
 // A descriptor for frames of the size, with tables that the unit can reach. Null without memory.
-qz_lx_warp_descr* qz_lx_warp_descr_alloc(const qz_lx_context* ctx, int32_t width, int32_t height,
-                                         int32_t fw_param);
-void qz_lx_warp_descr_free(const qz_lx_context* ctx, qz_lx_warp_descr* descr);
+owned_warp_descr qz_lx_warp_descr_alloc(const qz_lx_context* ctx, int32_t width, int32_t height,
+                                        int32_t fw_param);
 
 // Which coordinates the firmware expects in the tables: variant 0 or 2.
 int qz_lx_warp_fw_variant(const qz_lx_acc_api* acc, int32_t mode);
