@@ -1,6 +1,8 @@
 // The margin band. Which steps are in single precision decides frames that lie on its edge.
 #include "registration/motion.h"
 
+#include <cmath>
+
 #include "kit/core/alloc.h"
 
 namespace {
@@ -11,6 +13,11 @@ float band_of(int32_t side) { return float(double(float(side)) * double(0.039f))
 bool outside(float value, float low, float high) { return value < low || value > high; }
 
 }  // namespace
+
+bool block_corners::are_finite() const {
+  const auto finite = [](auto at) { return std::isfinite(at.x) && std::isfinite(at.y); };
+  return finite(top_left) && finite(top_right) && finite(bottom_left) && finite(bottom_right);
+}
 
 block_corners qz_lx_motion_map_block(float x0, float y0, uint32_t width, uint32_t height,
                                      const qz_lx_motion& motion) {
@@ -24,16 +31,21 @@ block_corners qz_lx_motion_map_block(float x0, float y0, uint32_t width, uint32_
 }
 
 bool qz_lx_motion_exceeds_margins(int32_t width, int32_t height, const qz_lx_motion& motion) {
-  const float band_x = band_of(width);
-  const float band_y = band_of(height);
-  const float w = float(width);
-  const float h = float(height);
+  return block_exceeds_margins({width, height}, {width, height}, motion);
+}
+
+bool block_exceeds_margins(ruk_size block, ruk_size frame, const qz_lx_motion& motion) {
+  const float band_x = band_of(frame.width);
+  const float band_y = band_of(frame.height);
+  const float w = float(block.width);
+  const float h = float(block.height);
   const auto left = [=](auto corner) { return outside(corner.x, 0, 2 * band_x); };
   const auto right = [=](auto corner) { return outside(corner.x, w, band_x + w + band_x); };
   const auto top = [=](auto corner) { return outside(corner.y, 0, 2 * band_y); };
   const auto bottom = [=](auto corner) { return outside(corner.y, h, h - 3 + band_y + band_y); };
 
-  const block_corners moved = qz_lx_motion_map_block(band_x, band_y, width, height, motion);
+  const block_corners moved =
+      qz_lx_motion_map_block(band_x, band_y, block.width, block.height, motion);
   return left(moved.top_left) || top(moved.top_left) ||           //
          right(moved.top_right) || top(moved.top_right) ||        //
          left(moved.bottom_left) || bottom(moved.bottom_left) ||  //

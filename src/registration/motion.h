@@ -42,6 +42,8 @@ struct block_corners {
   struct {
     float x, y;
   } top_left, top_right, bottom_left, bottom_right;
+
+  bool are_finite() const;
 };
 
 // Where a motion takes the corners of the block at (x0, y0).
@@ -51,6 +53,8 @@ block_corners qz_lx_motion_map_block(float x0, float y0, uint32_t width, uint32_
 // Whether a corner of the frame moves by more than 3.9% of a side. Downward there are three rows
 // less room, so that a frame of fewer than 77 rows exceeds them even at rest.
 bool qz_lx_motion_exceeds_margins(int32_t width, int32_t height, const qz_lx_motion& motion);
+// The same for the corners of a block of another size, within the bands of the frame.
+bool block_exceeds_margins(ruk_size block, ruk_size frame, const qz_lx_motion& motion);
 
 // A frame inside borders that are wide enough for any motion within the margins.
 struct warp_margins {
