@@ -94,7 +94,7 @@ TEST(chroma_stage, ramp_is_shortened_to_a_power_of_two) {
   EXPECT_EQ(std::memcmp(segments, expected, sizeof segments), 0);
   for (const auto& [brightness, weight] :
        {std::pair{229, 255}, {230, 255}, {238, 153}, {246, 50}}) {
-    EXPECT_EQ(ramp_weight(segments[0], brightness), weight);
+    EXPECT_EQ(ramp_weights(segments[0])[brightness], weight);
   }
 }
 

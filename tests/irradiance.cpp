@@ -9,7 +9,7 @@ namespace {
 constexpr int width = 253;
 constexpr qz_lx_chroma_stage stages[] = {{230, 250, 255, 50}, {80, 120, 255, 0}};
 
-class irradiance : public testing::TestWithParam<irradiance_mode> {
+class irradiance : public testing::TestWithParam<chroma_mode> {
  protected:
   dice roll;
   std::vector<test_frame> frames;
@@ -18,16 +18,17 @@ class irradiance : public testing::TestWithParam<irradiance_mode> {
   // A frame with the code(x) in column x.
   template <class Code>
   void add(Code code) {
-    test_frame& frame = frames.emplace_back(roll, width + 3, 4, 260, qz_frame_format_yuv420);
+    test_frame& frame = frames.emplace_back(roll, width + 3, 6, 260, qz_frame_format_yuv420);
     std::ranges::fill(frame.bytes, 128);
     for (int y = 0; y < 2; y++) {
       for (int x = 0; x < width; x++) luma_of(frame)[y][x] = std::min(code(x), 255);
     }
   }
 
-  ruk_status create() {
+  ruk_status create(ruk_size size = {width, 2}) {
     const qz_lx_lut straight = tabulate(256, 10, qz_lx_lut_uniform, [](int v) { return 4 * v; });
-    const qz_frame out = {map.data(), 0, width, 2, qz_frame_format_planar16, 2 * width, 0};
+    const qz_frame out = {map.data(),     0, size.width, size.height, qz_frame_format_planar16,
+                          2 * size.width, 0};
     const std::vector<qz_frame> inputs(frames.begin(), frames.end());
     return qz_lx_irradiance_map_creation(inputs, out, stages, straight, GetParam());
   }
@@ -75,7 +76,18 @@ TEST_P(irradiance, ramp_is_shortened_only_for_the_firmware) {
   add([](int) { return 0; });
   add([](int x) { return x == 0 ? 246 : 255; });
   ASSERT_EQ(create(), rukStsNoErr);
-  EXPECT_EQ(light(0), GetParam() == irradiance_mode::host ? 350 : 192);  // 91 or 50 of 256
+  EXPECT_EQ(light(0), GetParam() == chroma_mode::host ? 350 : 192);  // 91 or 50 of 256
+}
+
+TEST_P(irradiance, has_colour_in_an_odd_last_row_and_column) {
+  add([](int) { return 100; });
+  fill_plane(luma_of(frames[0]), 100);
+  fill_plane(planes_of(frames[0]).u.region(2, 1, 1, 1), 138);  // adds 18 to blue
+  frames.push_back(test_frame(frames[0]));
+  ASSERT_EQ(create({7, 5}), rukStsNoErr);
+  for (int y = 0; y < 5; y++) {
+    for (int x = 0; x < 7; x++) EXPECT_EQ(map[(10 + y) * 7 + x], x >= 4 && y >= 2 ? 472 : 400);
+  }
 }
 
 TEST_P(irradiance, is_not_written_from_one_frame_or_on_a_failure) {
@@ -93,7 +105,6 @@ TEST_P(irradiance, is_not_written_from_one_frame_or_on_a_failure) {
             (lines{prefix + "Allocation failed.", prefix + "Extraction of planes failed."}));
 }
 
-INSTANTIATE_TEST_SUITE_P(, irradiance,
-                         testing::Values(irradiance_mode::firmware, irradiance_mode::host));
+INSTANTIATE_TEST_SUITE_P(, irradiance, testing::Values(chroma_mode::firmware, chroma_mode::host));
 
 }  // namespace

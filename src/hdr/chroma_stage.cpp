@@ -41,11 +41,19 @@ void qz_lx_chroma_stages_to_segments(std::span<const qz_lx_chroma_stage> stages,
   }
 }
 
-uint8_t ramp_weight(const qz_lx_chroma_segment& segment, int brightness) {
-  if (brightness < segment.start) return segment.weight_below;
-  if (brightness >= segment.end) return segment.weight_above;
-  return segment.weight_below +
-         qz_lx_round_shift((brightness - segment.start) * segment.slope, segment.shift);
+weight_table ramp_weights(const qz_lx_chroma_segment& segment) {
+  const auto [start, below, above, end, slope, shift] = segment;
+  weight_table table;
+  for (int x = 0; x < 256; x++) {
+    const int32_t rise = qz_lx_round_shift((x - start) * slope, shift);
+    table[x] = x < start ? below : x < end ? below + rise : above;
+  }
+  return table;
+}
+
+void weigh(rgb_planes<const uint8_t> codes, const weight_table& table, plane<uint8_t> weights) {
+  const auto weight = [&](uint8_t r, uint8_t g, uint8_t b) { return table[std::max({r, g, b})]; };
+  transform_plane(weights, weight, codes.r, codes.g, codes.b);
 }
 
 void qz_lx_chroma_alpha_blend(plane<const uint16_t> fresh, plane<const uint16_t> running,

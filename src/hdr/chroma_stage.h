@@ -2,11 +2,18 @@
 // running result follows a ramp over its brightness, the largest of a pixel's R, G and B.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 
 #include "base/status.h"
 #include "util/plane.h"
+
+// Whose arithmetic converts, weighs and scales the colours.
+enum class chroma_mode {
+  firmware = 0,  // fixed point
+  host = 1,      // single precision
+};
 
 // Stage k is the ramp of frame k + 1. Weights are that frame's share, of 256.
 struct qz_lx_chroma_stage {
@@ -37,8 +44,14 @@ struct qz_lx_chroma_segment {
 void qz_lx_chroma_stages_to_segments(std::span<const qz_lx_chroma_stage> stages,
                                      qz_lx_chroma_segment* segments);
 
-// The weight in the firmware's arithmetic.
-uint8_t ramp_weight(const qz_lx_chroma_segment& segment, int brightness);
+// The weight of each brightness.
+using weight_table = std::array<uint8_t, 256>;
+
+// In the firmware's arithmetic.
+weight_table ramp_weights(const qz_lx_chroma_segment& segment);
+
+// The weight of each pixel, over the size of `weights`.
+void weigh(rgb_planes<const uint8_t> codes, const weight_table& table, plane<uint8_t> weights);
 
 // Gives `fresh` its share of the running result, over the size of `dst`, which may be either.
 void qz_lx_chroma_alpha_blend(plane<const uint16_t> fresh, plane<const uint16_t> running,

@@ -228,7 +228,7 @@ ruk_status composition::qz_lx_hdr_irradiance_host(const qz_frame& irradiance) co
   const tone_luts tone =
       build_tone_luts(config.gamma_table, config.gamma_count, "QZ_LX_HDR_CPU", __func__);
   const ruk_status status = qz_lx_irradiance_map_creation(frames, irradiance, config.chroma_stages,
-                                                          tone.inverse, irradiance_mode::host);
+                                                          tone.inverse, chroma_mode::host);
   LX_CHECK(status == rukStsNoErr, status, QZ_LX_HDR_CPU, "Error in irradiance map creation");
   return rukStsNoErr;
 }

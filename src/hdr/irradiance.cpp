@@ -58,43 +58,38 @@ int exposure_ratio(const qz_lx_histogram& before, const qz_lx_histogram& after) 
   return std::clamp(round_half_away(unit_ratio * ratios[count / 2]), unit_ratio, 7 * unit_ratio);
 }
 
-// The weight of each brightness.
-std::array<uint8_t, 256> weight_table(const qz_lx_chroma_stage& stage, irradiance_mode mode) {
-  std::array<uint8_t, 256> table;
-  std::iota(table.begin(), table.end(), 0);
-  if (mode == irradiance_mode::host) {
-    const auto [start, end, below, above] = stage;
-    const int32_t levels[] = {0, start, end, 256};
-    const int32_t values[] = {below, below, above, above};
-    ruk_lut_linear_8u_c1(table.data(), 256, table.data(), 256, {256, 1}, values, levels, 4);
-  } else {
+weight_table weights_of(const qz_lx_chroma_stage& stage, chroma_mode mode) {
+  if (mode == chroma_mode::firmware) {
     qz_lx_chroma_segment segment;
     qz_lx_chroma_stages_to_segments({&stage, 1}, &segment);
-    for (uint8_t& entry : table) entry = ramp_weight(segment, entry);
+    return ramp_weights(segment);
   }
+  const auto [start, end, below, above] = stage;
+  const int32_t levels[] = {0, start, end, 256};
+  const int32_t values[] = {below, below, above, above};
+  weight_table table;
+  std::iota(table.begin(), table.end(), 0);
+  ruk_lut_linear_8u_c1(table.data(), 256, table.data(), 256, {256, 1}, values, levels, 4);
   return table;
+}
+
+bool convert(yuv_planes<const uint8_t> yuv, rgb_planes<uint8_t> codes, chroma_mode mode) {
+  const int width = codes.r.width, height = codes.r.height;
+  const auto in_fixed_point_from = [&](int x, int y) {
+    const ruk_rect rest = {x, y, width - x, height - y};
+    return qz_lx_yuv420_to_rgb(yuv.region(rest), codes.region(rest)) == QZ_LX_ALGO_OK;
+  };
+  if (mode == chroma_mode::firmware) return in_fixed_point_from(0, 0);
+  // Only that conversion reaches an odd last column or row, by the chroma of the two before it.
+  if (width % 2 != 0 && !in_fixed_point_from(std::max(width - 3, 0), 0)) return false;
+  if (height % 2 != 0 && !in_fixed_point_from(0, std::max(height - 3, 0))) return false;
+  qz_lx_yuv420_to_rgb_sse(yuv.region({0, 0, width, height}), codes);
+  return true;
 }
 
 // The frame whose turn it is.
 struct exposure {
   explicit exposure(ruk_size size) : codes(size), linear(size), weights(size) {}
-
-  bool load(const qz_frame& frame, const qz_lx_lut& inverse, irradiance_mode mode) const {
-    const yuv_planes<uint8_t> yuv = planes_of(frame).region({0, 0, weights.width, weights.height});
-    // Only the conversion in fixed point reaches an odd last row or column.
-    const bool host = mode == irradiance_mode::host;
-    const bool odd = (weights.width | weights.height) % 2 != 0;
-    if ((!host || odd) && qz_lx_yuv420_to_rgb(yuv, codes) != QZ_LX_ALGO_OK) return false;
-    if (host) qz_lx_yuv420_to_rgb_sse(yuv, codes);
-    const auto linearise = [&](uint8_t code) { return inverse.y[code]; };
-    for (int c = 0; c < 3; c++) transform_plane(linear[c], linearise, codes[c]);
-    return true;
-  }
-
-  void weigh(const std::array<uint8_t, 256>& table) const {
-    const auto weight = [&](uint8_t r, uint8_t g, uint8_t b) { return table[std::max({r, g, b})]; };
-    transform_plane(weights, weight, codes.r, codes.g, codes.b);
-  }
 
   owned_rgb_planes<uint8_t> codes;
   owned_rgb_planes<uint16_t> linear;
@@ -123,7 +118,7 @@ ruk_status blend_in(const exposure& frame, int t, int ratio, rgb_planes<uint16_t
 ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
                                          const qz_frame& irradiance,
                                          std::span<const qz_lx_chroma_stage> stages,
-                                         const qz_lx_lut& inverse, irradiance_mode mode) {
+                                         const qz_lx_lut& inverse, chroma_mode mode) {
   for (const qz_frame& input : inputs) {
     LX_CHECK(qz_frame_get_planes(input), ruk_status(-1), QZ_LX_CHROMA,
              "Extraction of planes failed.");
@@ -136,8 +131,9 @@ ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
   const int count = inputs.size();
   std::optional<qz_lx_histogram> before, green;
   for (int t = 0; t < count; t++) {
-    LX_CHECK(frame.load(inputs[t], inverse, mode), rukStsErr, QZ_LX_CHROMA,
+    LX_CHECK(convert(planes_of(inputs[t]), frame.codes, mode), rukStsErr, QZ_LX_CHROMA,
              "yuv420 to rgb conversion failed.");
+    for (int c = 0; c < 3; c++) linearise(frame.codes[c], inverse, frame.linear[c]);
     dump(frame.linear, {"lin_RGB_16bit_frm_%d", t}, {"lin_RGB_8bit_frm_%d", t});
     if (count == 1) break;
 
@@ -148,7 +144,7 @@ ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
       for (int c = 0; c < 3; c++) copy_plane(frame.linear[c], map[c]);
       continue;
     }
-    frame.weigh(weight_table(stages[t - 1], mode));
+    weigh(frame.codes, weights_of(stages[t - 1], mode), frame.weights);
     qz_lx_log_pgm_frame_8u_p1(2, frame.weights, {"chroma_mask_%d", t});
     if (const ruk_status failure = blend_in(frame, t, exposure_ratio(*before, *green), map)) {
       return failure;

@@ -6,16 +6,11 @@
 #include "hdr/chroma_stage.h"
 #include "util/scalar_math.h"
 
-// The arithmetic of the conversion to RGB and of the weights.
-enum class irradiance_mode {
-  firmware = 0,  // fixed point, and ramps shortened to a power of two
-  host = 1,      // single precision, and ramps of their whole width
-};
-
 // Blends yuv420 frames of rising exposure, none smaller than `irradiance`, into that frame: three
 // planes of 16 bits, laid out as planar16 with an even stride. There is a stage for each frame
-// after the first; of one frame alone no map is written.
+// after the first; of one frame alone no map is written. Only for the firmware are the ramps
+// shortened to a power of two.
 ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
                                          const qz_frame& irradiance,
                                          std::span<const qz_lx_chroma_stage> stages,
-                                         const qz_lx_lut& inverse, irradiance_mode mode);
+                                         const qz_lx_lut& inverse, chroma_mode mode);

@@ -1,10 +1,11 @@
-// The tone curves, the host's and that of BT.709, and the reciprocals of the luminance.
+// The tone curves, the host's and that of BT.709, and the reciprocals that firmware divides by.
 #include "hdr/tone_lut.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "base/log.h"
+#include "util/plane_ops.h"
 
 namespace {
 
@@ -52,10 +53,19 @@ qz_lx_lut qz_lx_lut_invert(const qz_lx_lut& forward) {
   return inverse;
 }
 
+void linearise(plane<const uint8_t> codes, const qz_lx_lut& inverse, plane<uint16_t> linear) {
+  const auto look_up = [&](uint8_t code) { return inverse.y[code]; };
+  transform_plane(linear, look_up, codes);
+}
+
 qz_lx_lut qz_lx_hdr_reciprocal_lut() {
-  return sample_rounded(linear_levels, 14, [](int i) {
-    const double scale = i <= 2 ? 16 : i <= 4 ? 32 : i <= 8 ? 64 : i <= 16 ? 128 : 256;
-    return scale * linear_levels / std::max(i, 1);
+  return sample_rounded(linear_levels, 14,
+                        [](int i) { return double(2048 << quotient_bits(i)) / std::max(i, 1); });
+}
+
+qz_lx_lut qz_lx_mfnr_reciprocal_lut() {
+  return sample_rounded(383, 13, [](int i) {
+    return i < 128 ? 8192.0 / std::max(i, 1) : 16384.0 / std::max(i - 128, 1);
   });
 }
 

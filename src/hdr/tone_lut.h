@@ -2,8 +2,11 @@
 // x[i] = i, so y is indexed directly.
 #pragma once
 
+#include <algorithm>
+#include <bit>
 #include <optional>
 
+#include "util/plane.h"
 #include "util/scalar_math.h"
 
 constexpr int linear_levels = 1024;
@@ -17,9 +20,21 @@ qz_lx_lut qz_lx_lut_gamma_bt709();
 qz_lx_lut qz_lx_lut_invert(const qz_lx_lut& forward);
 qz_lx_lut qz_lx_lut_inverse_gamma_bt709();
 
-// 1024 / luminance in 1025 points of 14 bits: times 16 up to a luminance of 2, times 32 up to 4,
-// and so on to 256 above 16.
+// Looks codes up in such a table, over the size of `linear`.
+void linearise(plane<const uint8_t> codes, const qz_lx_lut& inverse, plane<uint16_t> linear);
+
+// The bits of fraction in the firmware's quotients by a luminance: 3 up to a luminance of 2, 4 up
+// to 4, and so on to 7 above 16.
+constexpr int quotient_bits(int luminance) {
+  return std::bit_width(unsigned(std::clamp(luminance - 1, 1, 16))) + 2;
+}
+
+// 1 / luminance with 11 bits of fraction more than that, in 1025 points of 14 bits.
 qz_lx_lut qz_lx_hdr_reciprocal_lut();
+
+// What the firmware of MFNR divides by, two tables of 13 bits in a row: 8192 / i for i below 128,
+// then 16384 / i for i below 256.
+qz_lx_lut qz_lx_mfnr_reciprocal_lut();
 
 struct tone_luts {
   qz_lx_lut forward;

@@ -62,5 +62,9 @@ struct rgb_planes {
     return channel == 0 ? r : channel == 1 ? g : b;
   }
 
+  LX_INLINE rgb_planes region(ruk_rect part) const {
+    return {r.region(part), g.region(part), b.region(part)};
+  }
+
   LX_INLINE operator rgb_planes<const T>() const { return {r, g, b}; }
 };
