@@ -2,7 +2,6 @@
 #include "hdr/luma_weights.h"
 #include "hdr/tone_lut.h"
 #include "library_test.h"
-#include "registration/pyramid_layout.h"
 
 namespace {
 
@@ -24,6 +23,15 @@ TEST(tone_lut, built_in_curves) {
   passes_through(
       qz_lx_hdr_reciprocal_lut(), 1025,
       {{0, 16383}, {1, 16383}, {4, 8192}, {5, 13107}, {9, 14564}, {17, 15420}, {1024, 256}});
+  passes_through(qz_lx_mfnr_reciprocal_lut(), 384,
+                 {{0, 8191},
+                  {1, 8191},
+                  {3, 2731},
+                  {127, 65},
+                  {128, 8191},
+                  {130, 8191},
+                  {131, 5461},
+                  {383, 64}});
 }
 
 TEST(tone_lut, of_the_host_is_taken_as_it_is) {
@@ -67,44 +75,6 @@ TEST(luma_weights, follow_the_knees) {
   for (int count : {1, 2, 4}) {
     EXPECT_EQ(qz_lx_weights_init(weights, count, {}), QZ_LX_ALGO_BAD_ARGUMENT);
   }
-}
-
-TEST(luma_weights, cover_every_level_of_a_pyramid_that_is_wider_than_its_frame) {
-  constexpr ruk_size size = {37, 19};
-  constexpr int depth = 4;
-  constexpr pyramid_layout layout = pyramid_layout::five_taps;
-  dice roll;
-  const test_frame a(roll, 37, 19, 40), b(roll, 37, 19, 38), c(roll, 37, 19, 51);
-  std::vector<owned_frame> owners;
-  std::vector<qz_frame> frames;
-  for (int i = 0; i < 6; i++) {
-    const auto format = i < 3 ? qz_frame_format_raw : qz_frame_format_raw16;
-    frames.push_back(*owners.emplace_back(alloc_pyramid_frame(size, depth, layout, format)));
-  }
-  qz_lx_luma_weights curves;
-  qz_lx_weights_init(curves, 3, {.shadows_knee_high = 200});
-  const qz_frame inputs[] = {a, b, c};
-  const auto pyramids = std::span(frames).first<3>(), weights = std::span(frames).last<3>();
-  ASSERT_EQ(qz_lx_weights_compute(inputs, depth, 5, pyramids, weights, curves), rukStsNoErr);
-
-  for (int level = 0; level < depth; level++) {
-    const ruk_rect place = pyramid_place(size, level, layout);
-    const auto luma = [&](int i) { return samples_of(luma_of(pyramids[i]).region(place)); };
-    std::vector<uint16_t> expected[3];
-    for (int k = 0; k < place.width * place.height; k++) {
-      const int dark = curves.tables[0].y[luma(0)[k]], raw = curves.tables[1].y[luma(1)[k]];
-      expected[0].push_back(dark);
-      expected[1].push_back(std::nearbyint(raw * (8191 - dark) / 8192.0));
-      expected[2].push_back(raw ^ 8191);
-    }
-    for (int i = 0; i < 3; i++) {
-      EXPECT_EQ(samples_of(pyramid_base<uint16_t>(weights[i], size).region(place)), expected[i]);
-    }
-  }
-  EXPECT_EQ(qz_lx_weights_compute(inputs, 99, 5, pyramids, weights, curves), rukStsBadArgErr);
-  EXPECT_EQ(qz_lx_weights_compute(inputs, depth, 5, pyramids, pyramids, curves), rukStsBadArgErr);
-  EXPECT_EQ(single_weight_compute(weights[0], curves.tables[0], weights[1]), rukStsBadArgErr);
-  EXPECT_EQ(single_weight_compute(a, curves.tables[0], weights[1]), rukStsBadArgErr);
 }
 
 }  // namespace

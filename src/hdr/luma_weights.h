@@ -1,9 +1,10 @@
 // The weights with which the lumas of the three exposures are fused.
 #pragma once
 
-#include <span>
+#include <array>
 
 #include "base/status.h"
+#include "util/plane.h"
 #include "util/scalar_math.h"
 
 constexpr int luma_weight_bits = 13;  // of fraction
@@ -34,13 +35,7 @@ LX_INLINE constexpr int32_t bright_weight(int32_t raw) { return full_luma_weight
 qz_lx_algo_status qz_lx_weights_init(qz_lx_luma_weights& out, int frame_count,
                                      const qz_lx_luma_config& config);
 
-// Looks the first plane of an 8-bit frame up in one of the tables, into a raw16 frame of its size.
-ruk_status single_weight_compute(const qz_frame& in, const qz_lx_lut& table, const qz_frame& out);
-
-// Builds the Gaussian pyramid of each input, and the weight of each of their samples in raw16
-// frames of the same size. All six are pyramid frames for that depth and kernel. The result holds
-// the bits of all failures.
-ruk_status qz_lx_weights_compute(std::span<const qz_frame, 3> inputs, int levels, int kernel_size,
-                                 std::span<const qz_frame, 3> pyramids,
-                                 std::span<const qz_frame, 3> weights,
-                                 const qz_lx_luma_weights& tables);
+// The weights of the three frames, at their top left, for all samples of the first two.
+void qz_lx_weights_compute(plane<const uint8_t> dark, plane<const uint8_t> middle,
+                           const qz_lx_luma_weights& tables,
+                           const std::array<plane<uint16_t>, 3>& weights);
