@@ -200,6 +200,14 @@ TEST(global_motion, of_frames_without_texture_is_the_identity) {
   }
 }
 
+TEST(global_motion, of_a_frame_against_itself_is_exactly_the_identity) {
+  dice roll;
+  const test_plane frame(roll, 160, 120);
+  for (const int sampling : {QZ_LX_ME_GRID, QZ_LX_ME_SPARSE}) {
+    EXPECT_EQ(estimate(frame, frame, {.sampling = sampling}), qz_lx_motion());
+  }
+}
+
 TEST(global_motion, of_pure_noise_is_refused_as_too_large) {
   dice roll;
   const test_plane reference(roll, 1024, 768), frame(roll, 1024, 768);

@@ -65,9 +65,11 @@ class motion_search {
     const int steps = level == 0 ? config.iterations_finest : config.iterations_coarse;
     for (int k = 0; k < steps; k++) {
       const level_geometry geometry = geometry_of(level, k);
+      frames_differ = false;
       const bool found = is_sparse ? gather_sparse(level, geometry) : gather_grid(level, geometry);
       if (!found) return false;
-      if (!system.is_overdetermined()) break;
+      // Where nothing differs, a solution would be its own rounding, and lead astray.
+      if (!system.is_overdetermined() || !frames_differ) break;
 
       const unknowns p = system.qz_lx_irls_solve(weigh, 0, config.irls_iterations);
       const qz_lx_motion step = model.qz_lx_motion_from_params(p, geometry);
@@ -101,7 +103,9 @@ class motion_search {
   // Adds the equation of a point, unless its window leaves a frame.
   void qz_lx_linearize_sample(ruk_point at, int level, const level_geometry& geometry) {
     const std::optional<sample> seen = compare_at(at, reference[level], frame[level], motion, read);
-    if (seen) system.add(model.linearize(*seen, geometry));
+    if (!seen) return;
+    system.add(model.linearize(*seen, geometry));
+    frames_differ |= seen->e != 0;
   }
 
   const pyramid& reference;
@@ -118,6 +122,7 @@ class motion_search {
 
   sparse_points points;  // on the level sample_levels - 1
   linear_system system{model.parameter_count};
+  bool frames_differ = false;  // at any of its points
 };
 
 }  // namespace
