@@ -152,7 +152,7 @@ TEST_F(dumps, warp_parameters_list_motions_and_their_nodes) {
 
   int32_t nodes[140];
   std::iota(nodes, nodes + 140, -1);
-  const qz_lx_warp_descr descr = {3, 2, nodes, nodes + 5, 34, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+  const qz_lx_warp_descr descr = {3, 2, nodes, nodes + 5, 34, 0, 0, 0, 0, 0, 0, 0};
   qz_lx_log_warp_params(motions, std::array{&descr}.data());
   EXPECT_EQ(written()["warp_params_T.log"], motion + R"(warp_descr[0].table_width = 3
 warp_descr[0].table_height = 2

@@ -23,9 +23,6 @@ struct qz_lx_warp_descr {
   int32_t extent_left;
   int32_t extent_right;
   int32_t fw_param;
-  // Where the unit sees the tables: 0 while they are not mapped.
-  uint32_t x_coords_addr;
-  uint32_t y_coords_addr;
 
   size_t table_size() const { return size_t(table_height) * row_entries * sizeof(int32_t); }
 };
