@@ -60,17 +60,16 @@ void measure_calls(benchmark::State& state, const Call& drawn, MakeHost make_hos
 }
 
 void hdr_compose(benchmark::State& state) {
-  const auto [width, height] = size_of(state);
+  const ruk_size size = size_of(state);
   measure_calls(
-      state, hdr_call(scene::bracket(width, height)), [] { return hdr_host(silence); },
+      state, hdr_call(scene::bracket(size.width, size.height)),
+      [&] { return hdr_host(silence, nullptr, int(state.range(2)), size.width, size.height); },
       [](hdr_call& call, const hdr_host& host) { return call.compose(host); });
 }
 BENCHMARK(hdr_compose)
-    ->ArgNames({"width", "workers"})
-    ->Args({4096, 7})
-    ->Args({4096, 0})
-    ->Args({1632, 7})
-    ->Args({8000, 7})
+    ->ArgNames({"width", "workers", "target"})
+    ->ArgsProduct({{4096}, {7, 0}, {QZ_LX_TARGET_HOST, QZ_LX_TARGET_REF}})
+    ->ArgsProduct({{1632, 8000}, {7}, {QZ_LX_TARGET_HOST}})
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 

@@ -31,14 +31,16 @@ extern "C" {
 // Statuses ----------------------------------------------------------------------------------------
 
 // Every failure also writes a line to the log that says what went wrong.
-typedef enum qz_lx_err {
-  QZ_LX_ERR_NONE = 0,
+typedef enum qz_lx_err
+#ifdef __cplusplus
+    : int32_t  // ULL on the unit passes on what the host's `map` has returned
+#endif
+{ QZ_LX_ERR_NONE = 0,
   QZ_LX_ERR_PROCESSING = 2,  // a stage failed
   QZ_LX_ERR_NO_MEMORY = 4,
   QZ_LX_ERR_SIZE_MISMATCH = 8,
   QZ_LX_ERR_INTERNAL = 16,  // the composition failed
-  QZ_LX_ERR_BAD_ARGUMENT = 32
-} qz_lx_err;
+  QZ_LX_ERR_BAD_ARGUMENT = 32 } qz_lx_err;
 
 // Frames ------------------------------------------------------------------------------------------
 
@@ -114,7 +116,17 @@ typedef struct qz_lx_log_env {
   void (*info)(const char* line, void* reserved);
 } qz_lx_log_env;
 
-// The host's access to its image processing unit. Addresses are those that the unit sees.
+// The host's access to its image processing unit, and to the firmware for it, of which the library
+// brings none. Addresses are those that the unit sees; neither they nor handles are ever 0.
+//
+// A run is open_firmware (once), load_firmware, map and set_mapped_arg for argument 1 and perhaps
+// 2, start_firmware, wait_for_firmware, unmap, unload_firmware. An extension is loaded and given
+// its arguments once; a run of it is set_firmware_enabled with 0 and 1, wait_extension, and 0
+// again. Firmware that has finished sets the second word of its argument 1 to 1.
+//
+// 0 is success and a negative result a failure. So is a positive one of map, unmap, set_mapped_arg
+// and load_extension, and of the unloading of an extension. A failed unmap or unload is not
+// repeated.
 typedef struct qz_lx_acc_api {
   void* isp;  // the host's own; handed back to every call
   void* (*open_firmware)(const char* name, uint32_t* size);
@@ -127,9 +139,9 @@ typedef struct qz_lx_acc_api {
   int (*start_firmware)(void* isp, uint32_t handle);
   int (*wait_for_firmware)(void* isp, uint32_t handle);
   void* reserved2;
-  uint32_t isp_model;
+  uint32_t isp_model;  // with the stepping, it chooses the names of the firmware
   uint32_t isp_stepping;
-  uint32_t fw_version_major;
+  uint32_t fw_version_major;  // there are names only for version 2.1
   uint32_t fw_version_minor;
   int (*set_firmware_enabled)(void* isp, uint32_t handle, int enabled);
   int (*wait_extension)(void* isp, uint32_t handle);
@@ -153,7 +165,8 @@ typedef struct qz_lx_context qz_lx_context;
 LX_EXPORT void qz_lx_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_env* env,
                           const qz_lx_mem_callbacks* mem);
 
-// Frees the context and ends the log, of which a process has only one.
+// Frees the context and ends the log, of which a process has only one. Extensions are unloaded
+// before.
 LX_EXPORT void qz_lx_uninit(qz_lx_context* ctx);
 
 // What the compositions share ---------------------------------------------------------------------
@@ -161,8 +174,8 @@ LX_EXPORT void qz_lx_uninit(qz_lx_context* ctx);
 // Where an instance composes.
 typedef enum qz_lx_target {
   QZ_LX_TARGET_HOST = 0,   // on the processor
-  QZ_LX_TARGET_QVE = 1,    // as firmware on the image processing unit; not offered yet
-  QZ_LX_TARGET_REF = 4,    // on the processor, in the firmware's arithmetic; not offered yet
+  QZ_LX_TARGET_QVE = 1,    // as firmware on the image processing unit
+  QZ_LX_TARGET_REF = 4,    // only HDR: on the processor, in the firmware's arithmetic
   QZ_LX_TARGET_V2_REF = 6  // only ULL: its version 2, on the processor
 } qz_lx_target;
 
@@ -186,7 +199,11 @@ typedef struct qz_lx_hdr_runtime_params {
 
 // Stores an instance for outputs of `width` x `height` through `out`, or null on failure. Record
 // 708 of `tuning` tunes it; where that is missing or `tuning` is null, built-in values do, which
-// the log notes with an error line. A target that is not offered is QZ_LX_ERR_BAD_ARGUMENT.
+// the log notes with an error line. A target that HDR lacks is QZ_LX_ERR_BAD_ARGUMENT.
+//
+// QZ_LX_TARGET_QVE and QZ_LX_TARGET_REF are version 2. It keeps work frames of that size, and makes
+// them anew for a middle frame of another. Without them, or a unit that maps them, the status is
+// QZ_LX_ERR_INTERNAL.
 LX_EXPORT qz_lx_err qz_lx_hdr_init(qz_lx_hdr_instance** out, qz_lx_context* ctx, int width,
                                    int height, const qz_lx_binary_data* tuning, int target);
 
@@ -215,6 +232,11 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 // QZ_LX_ERR_BAD_ARGUMENT   one of the rules above is broken; nothing is written.
 // QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views; nothing is written.
 // QZ_LX_ERR_SIZE_MISMATCH  with a tuned level of 0, the middle frame and `output` differ in `size`.
+//
+// Version 2 reports its fallback only to the log, and returns QZ_LX_ERR_NONE. It also falls back
+// when firmware fails, for an input smaller than the middle one, and beyond 8064 columns. Its
+// QZ_LX_ERR_INTERNAL means that memory ran out before anything was written. On the unit it copies
+// frames whose stride is not their width rounded up to 32.
 LX_EXPORT qz_lx_err qz_lx_hdr_compose(qz_lx_hdr_instance* instance, qz_frame* output,
                                       qz_frame* output_pv, const qz_frame* inputs,
                                       const qz_frame* input_pvs, int count,
@@ -250,6 +272,9 @@ typedef struct qz_lx_runtime_params {
 // of `tuning` tunes it, or else built-in values. The target chooses the version:
 //
 // QZ_LX_TARGET_HOST    version 1: merges up to 8 frames and enhances the contrast.
+// QZ_LX_TARGET_QVE     version 1 as firmware, for frames of just this size. It takes up to 4 frames
+//                      and merges 3, and finds motions only in frames of more than 512 columns. The
+//                      extensions must be loaded while it composes.
 // QZ_LX_TARGET_V2_REF  version 2: merges up to 10 frames with even sides, denoises luma and chroma
 //                      by what the merge has left, and enhances the contrast.
 //
@@ -279,6 +304,8 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 //                 nothing is written.
 // QZ_LX_ERR_INTERNAL, QZ_LX_ERR_PROCESSING  memory ran out, or the frames are too small: a side
 //                 below 64 pixels may be.
+// On the unit, QZ_LX_ERR_PROCESSING also means that firmware is missing or has failed, and a
+// failure of the host's `map` is passed on as it is.
 LX_EXPORT qz_lx_err qz_lx_ull_compose(qz_lx_ull_handle* handle, qz_frame* output,
                                       qz_frame* output_pv, const qz_frame* inputs,
                                       const qz_frame* input_pvs, int count,
@@ -295,7 +322,10 @@ typedef struct qz_lx_ops_table {
                const qz_lx_mem_callbacks* mem);
   void (*uninit)(qz_lx_context* ctx);
 
-  // Null: the library does not run firmware yet.
+  // The firmware of ULL on the image processing unit. Neither call may overlap such a composition.
+  // QZ_LX_ERR_BAD_ARGUMENT without an acceleration API. Loading fails only without memory: firmware
+  // that the host lacks or refuses is logged, and missed when it is needed. Unloading lets go of
+  // all, and is QZ_LX_ERR_INTERNAL if the host has reported a failure.
   qz_lx_err (*load_extensions)(qz_lx_context* ctx);
   qz_lx_err (*unload_extensions)(qz_lx_context* ctx);
 

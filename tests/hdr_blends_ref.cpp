@@ -199,7 +199,7 @@ TEST(chroma_blend_ref, brings_colours_to_the_fused_luma_and_mixes_them) {
     SCOPED_TRACE(size.width);
     const random_burst burst(size);
     const std::span frames(burst.frames.data(), count);
-    const tone_luts tone = count == 2 ? build_tone_luts(steep, 1024, "", "") : bt709;
+    const tone_luts tone = count == 2 ? build_tone_luts(steep, 1024, {"", ""}) : bt709;
     const test_frame expected = burst.blank;
     blend_plainly(frames, expected, tone);
     const auto blended = [&] {

@@ -7,12 +7,13 @@
 #include "lx.h"
 #include "scene.h"
 
-// A context and an instance.
+// A context and an instance, which also takes frames of another size than its own.
 class hdr_host {
  public:
-  explicit hdr_host(const qz_lx_log_env& log, const qz_lx_binary_data* tuning = nullptr) {
+  explicit hdr_host(const qz_lx_log_env& log, const qz_lx_binary_data* tuning = nullptr,
+                    int target = QZ_LX_TARGET_HOST, int width = 64, int height = 48) {
     qz_lx_init(&context, nullptr, &log, nullptr);
-    qz_lx_hdr_init(&instance, context, 0, 0, tuning, QZ_LX_TARGET_HOST);
+    qz_lx_hdr_init(&instance, context, width, height, tuning, target);
   }
   ~hdr_host() {
     qz_lx_hdr_uninit(instance);
@@ -31,9 +32,10 @@ struct hdr_arguments {
   int count = 3;
   qz_lx_hdr_runtime_params params = {};
 
-  qz_lx_err pass_to(const hdr_host& host) {
-    return qz_lx_hdr_compose(host.instance, &output, &output_pv, inputs, input_pvs, count, &params);
+  qz_lx_err pass_to(qz_lx_hdr_instance* instance) {
+    return qz_lx_hdr_compose(instance, &output, &output_pv, inputs, input_pvs, count, &params);
   }
+  qz_lx_err pass_to(const hdr_host& host) { return pass_to(host.instance); }
 };
 
 // Its pictures. Post-views have a quarter of the sides.

@@ -335,7 +335,7 @@ TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
   with_both_builds([&] {
     dice roll;
     for (const auto& [width, count] : {std::pair{2, 3}, {34, 1}, {1080, 3}, {1084, 3}}) {
-      const tone_luts tone = build_tone_luts(width == 1084 ? steep : nullptr, 1024, "", "");
+      const tone_luts tone = build_tone_luts(width == 1084 ? steep : nullptr, 1024, {"", ""});
       const ruk_size size = {width, 60};
       const test_frame frames[] = {planar(roll, size), planar(roll, size), planar(roll, size)};
       const test_frame output = planar(roll, size);

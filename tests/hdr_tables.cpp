@@ -38,12 +38,12 @@ TEST(tone_lut, of_the_host_is_taken_as_it_is) {
   test_log log;
   std::vector<uint16_t> table(1024);
   for (int i = 0; i < 1024; i++) table[i] = i / 2;
-  const tone_luts steep = build_tone_luts(table.data(), 1024, "M", "f");
+  const tone_luts steep = build_tone_luts(table.data(), 1024, {"M", "f"});
   passes_through(steep.forward, 1025, {{1023, 511}, {1024, 511}});
   passes_through(steep.inverse, 257, {{0, 1}, {255, 511}, {256, 511}});
 
   for (int i = 0; i < 1024; i++) table[i] = i / 8;
-  passes_through(build_tone_luts(table.data(), 2000, "M", "f").inverse, 257,
+  passes_through(build_tone_luts(table.data(), 2000, {"M", "f"}).inverse, 257,
                  {{126, 1015}, {128, 1023}, {256, 1023}});
   EXPECT_EQ(log.take(), lines{});
 }
@@ -52,7 +52,7 @@ TEST(tone_lut, a_missing_or_short_table_is_not_read) {
   test_log log;
   const auto wild = reinterpret_cast<const uint16_t*>(16);
   for (const auto& [table, count] : {std::pair{wild, 1023}, {nullptr, 1024}}) {
-    EXPECT_EQ(build_tone_luts(table, count, "M", "f").inverse.y[128], 266);
+    EXPECT_EQ(build_tone_luts(table, count, {"M", "f"}).inverse.y[128], 266);
     const lines said = log.take();
     ASSERT_EQ(said.size(), 1u);
     EXPECT_TRUE(

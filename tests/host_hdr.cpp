@@ -1,6 +1,7 @@
 // HDR as a host meets it: through the dynamic library.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -24,6 +25,7 @@ std::array<scene::shot, 3> still(std::array<scene::shot, 3> shots) {
 
 class hdr : public testing::Test {
  protected:
+  explicit hdr(int target = QZ_LX_TARGET_HOST) : host(log_env, nullptr, target) {}
   void SetUp() override { take_log(); }
 
   picture composed(const std::array<scene::shot, 3>& shots) {
@@ -32,12 +34,33 @@ class hdr : public testing::Test {
     return call.output;
   }
 
-  const hdr_host host{log_env};
+  const hdr_host host;
 };
 
-const std::string default_gamma =
-    "[E][QZ_LX_HDR_CPU::]          qz_lx_hdr_chroma_host: Using default gamma!!!\n";
-const std::string done = "[I][QZ_LX_HDR_CPU::] HDR done!";
+// What the two targets on the processor have in common.
+class hdr_picture : public hdr, public testing::WithParamInterface<int> {
+ protected:
+  hdr_picture() : hdr(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(target, hdr_picture, testing::Values(QZ_LX_TARGET_HOST, QZ_LX_TARGET_REF),
+                         testing::PrintToStringParamName());
+
+class hdr_reference : public hdr {
+ protected:
+  hdr_reference() : hdr(QZ_LX_TARGET_REF) {}
+};
+
+// The lines of a composition that succeeds, after those that tell of shaken frames.
+lines ending(int target, lines before = {}) {
+  const bool is_version_1 = target == QZ_LX_TARGET_HOST;
+  const std::string module = is_version_1 ? "[QZ_LX_HDR_CPU::] " : "[QZ_LX_HDR_V2::] ";
+  const char* const caller = is_version_1 ? "qz_lx_hdr_chroma_host" : "    compose_hdr_frame";
+  before.push_back("[E]" + module + "         " + caller + ": Using default gamma!!!\n");
+  before.push_back("[I]" + module + "HDR done!");
+  return before;
+}
+
+const std::string too_large = "[I][QZ_LX_WARP_ENGINE_REF::] Global motion is too large.";
 
 std::string shaken(int frame) {
   return "[E][QZ_LX_HDR_CPU::]              compose_hdr_frame: Camera shake too large to register "
@@ -45,13 +68,13 @@ std::string shaken(int frame) {
          std::to_string(frame) + "\n";
 }
 
-TEST_F(hdr, shows_lights_and_shadows_sharply_and_without_ghosts) {
+TEST_P(hdr_picture, shows_lights_and_shadows_sharply_and_without_ghosts) {
   const std::array<scene::shot, 3> shots = scene::bracket(1024, 768);
   const auto [window, dark_corner, edge, flat] = scene::landmarks_of(1024, 768);
   hdr_call call(shots);
   const picture middle = call.inputs[1];
   ASSERT_EQ(call.compose(host), QZ_LX_ERR_NONE);
-  EXPECT_EQ(take_log(), (lines{default_gamma, done}));
+  EXPECT_EQ(take_log(), ending(GetParam()));
   const picture& result = call.output;
 
   EXPECT_LT(covariance(middle, middle, window), 1);
@@ -69,12 +92,13 @@ TEST_F(hdr, shows_lights_and_shadows_sharply_and_without_ghosts) {
   EXPECT_LT(mean_difference(call.output_pv, post_view(result, 256, 192), {0, 0, 256, 192}), 3);
 }
 
-TEST_F(hdr, leaves_out_one_shaken_frame) {
+TEST_P(hdr_picture, leaves_out_one_shaken_frame) {
   for (const int frame : {0, 2}) {
     std::array<scene::shot, 3> shots = scene::bracket(640, 480);
     shake(shots[frame]);
     const picture result = composed(shots);
-    EXPECT_EQ(take_log(), (lines{shaken(frame), default_gamma, done}));
+    EXPECT_EQ(take_log(),
+              ending(GetParam(), {GetParam() == QZ_LX_TARGET_HOST ? shaken(frame) : too_large}));
     shots[frame] = shots[1];
     EXPECT_LT(mean_difference(result, composed(shots), {0, 0, 640, 480}), 1);
     take_log();
@@ -125,7 +149,7 @@ TEST_F(hdr, falls_back_with_the_record_of_the_middle_frame_where_that_fits) {
   EXPECT_TRUE(call.output == call.inputs[1]);
 }
 
-TEST_F(hdr, makes_whole_pictures_of_any_size) {
+TEST_P(hdr_picture, makes_whole_pictures_of_any_size) {
   for (const auto& [width, height] : {std::pair{322, 240}, {336, 528}, {1080, 200}, {321, 243}}) {
     SCOPED_TRACE(width);
     const std::array<scene::shot, 3> shots = still(scene::bracket(width, height));
@@ -168,6 +192,48 @@ TEST_F(hdr, composes_the_centres_of_larger_frames) {
   EXPECT_TRUE(large.output == cut.output);
 }
 
+TEST_F(hdr_reference, is_close_to_version_1) {
+  const std::array<scene::shot, 3> shots = scene::bracket(640, 480);
+  hdr_call call(shots);
+  ASSERT_EQ(call.compose(hdr_host(log_env)), QZ_LX_ERR_NONE);
+  EXPECT_LT(mean_difference(composed(shots), call.output, {0, 0, 640, 480}), 2);
+}
+
+TEST_F(hdr_reference, composes_a_burst_that_is_perfectly_still) {
+  const scene::shot shot = scene::bracket(320, 240)[1];
+  const picture result = composed({shot, shot, shot});
+  EXPECT_EQ(take_log(), ending(QZ_LX_TARGET_REF));
+  EXPECT_GT(correlation(result, scene::draw(shot), {0, 0, 320, 240}), 0.99);
+}
+
+TEST_F(hdr_reference, composes_at_the_size_of_the_middle_frame_and_cuts_the_centre) {
+  hdr_call whole(scene::bracket(406, 300));
+  hdr_call cut = whole;
+  cut.output = picture(320, 240);
+  picture larger(410, 300);
+  for (int y = 0; y < 450; y++) std::copy_n(cut.inputs[0].luma(y), 406, larger.luma(y) + 2);
+  cut.inputs[0] = larger;
+  ASSERT_EQ(whole.compose(host), QZ_LX_ERR_NONE);
+  ASSERT_EQ(cut.compose(host), QZ_LX_ERR_NONE);
+  EXPECT_TRUE(pixels_of(cut.output) == pixels_of(whole.output, {42, 30, 320, 240}));
+}
+
+TEST_F(hdr_reference, falls_back_to_the_middle_frame_and_succeeds) {
+  std::array<scene::shot, 3> shaky = scene::bracket(320, 240), unequal = shaky;
+  shake(shaky[0]);
+  shake(shaky[2]);
+  unequal[2].height = 238;
+  for (const auto& shots : {shaky, unequal, scene::bracket(64, 48), scene::bracket(2, 2)}) {
+    hdr_call call(shots);
+    call.output = picture(shots[2].width, shots[2].height);
+    const picture middle = call.inputs[1];
+    EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
+    EXPECT_EQ(std::ranges::count(take_log(), "[I][QZ_LX_HDR_V2::] HDR fallback!"), 1);
+    EXPECT_TRUE(pixels_of(call.output) ==
+                pixels_of(middle, {0, 0, shots[2].width, shots[2].height}));
+  }
+}
+
 // The same picture as Y U Y V; its buffer is kept as a picture of twice the width.
 qz_frame pack(const picture& from, picture& buffer) {
   buffer = picture(2 * from.width, from.height);
@@ -186,7 +252,7 @@ qz_frame pack(const picture& from, picture& buffer) {
           0};
 }
 
-TEST_F(hdr, takes_packed_post_views) {
+TEST_P(hdr_picture, takes_packed_post_views) {
   const std::array<scene::shot, 3> shots = scene::bracket(320, 240);
   hdr_call call(shots);
   hdr_arguments arguments = call.arguments();
@@ -196,7 +262,7 @@ TEST_F(hdr, takes_packed_post_views) {
   EXPECT_TRUE(call.output == composed(shots));
 }
 
-TEST_F(hdr, reads_a_gamma_table_only_if_it_is_whole) {
+TEST_P(hdr_picture, reads_a_gamma_table_only_if_it_is_whole) {
   const std::array<scene::shot, 3> shots = scene::bracket(320, 240);
   const picture usual = composed(shots);
   std::vector<uint16_t> table(1024);
@@ -211,7 +277,7 @@ TEST_F(hdr, reads_a_gamma_table_only_if_it_is_whole) {
   };
   EXPECT_TRUE(with(reinterpret_cast<const uint16_t*>(0x3f800000), 1023) == usual);
   const picture own = with(table.data(), 1024);
-  EXPECT_EQ(take_log(), lines{done});
+  EXPECT_EQ(take_log(), lines{ending(GetParam()).back()});
   EXPECT_FALSE(own == usual);
   EXPECT_LT(mean_difference(own, usual, {0, 0, 320, 240}), 8);
 }

@@ -4,6 +4,7 @@
 
 #include "api/library.h"
 #include "base/status.h"
+#include "isp/extensions.h"
 #include "registration/frame_scaling.h"
 #include "util/frame.h"
 #include "util/planar_image.h"
@@ -47,8 +48,8 @@ const qz_lx_ops_table* GetLxLibrary() {
   static constexpr qz_lx_ops_table table = {
       .init = qz_lx_init,
       .uninit = qz_lx_uninit,
-      .load_extensions = nullptr,
-      .unload_extensions = nullptr,
+      .load_extensions = qz_lx_load_extensions,
+      .unload_extensions = qz_lx_unload_extensions,
       .hdr_init = qz_lx_hdr_init,
       .hdr_uninit = qz_lx_hdr_uninit,
       .hdr_compose = qz_lx_hdr_compose,

@@ -5,6 +5,7 @@
 #include "api/tuning.h"
 #include "base/status.h"
 #include "hdr/host_compose.h"
+#include "isp/hdr_compose.h"
 #include "util/frame_convert.h"
 
 namespace {
@@ -14,7 +15,9 @@ constexpr uint16_t hdr_record = 708;
 // Instances ---------------------------------------------------------------------------------------
 
 const qz_lx_hdr_version_ops* operations_of(int target) {
-  return target == QZ_LX_TARGET_HOST ? qz_lx_hdr_cpu_get_ops() : nullptr;
+  if (target == QZ_LX_TARGET_HOST) return qz_lx_hdr_cpu_get_ops();
+  return target == QZ_LX_TARGET_QVE || target == QZ_LX_TARGET_REF ? qz_lx_hdr_v2_get_ops()
+                                                                  : nullptr;
 }
 
 qz_lx_err qz_lx_hdr_init_config(qz_lx_hdr_instance& instance) {

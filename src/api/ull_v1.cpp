@@ -1,8 +1,8 @@
 // The front of ULL version 1: instances, the bypass, and the configuration of a call.
 #include "api/tuning.h"
 #include "api/ull.h"
+#include "isp/ull_compose.h"
 #include "kit/core/move.h"
-#include "ull/v1_instance.h"
 #include "util/frame.h"
 
 namespace {
@@ -15,7 +15,8 @@ constexpr qz_lx_ull_data built_in = {.ULL_Level = 1,
                                      .noise = {162, 6831}};
 
 const qz_lx_ull_version_ops* operations_of(int target) {
-  return target == QZ_LX_TARGET_HOST ? qz_lx_ull_host_get_ops() : nullptr;
+  if (target == QZ_LX_TARGET_HOST) return qz_lx_ull_host_get_ops();
+  return target == QZ_LX_TARGET_QVE ? qz_lx_ull_qve_get_ops() : nullptr;
 }
 
 // A record of level 1 tunes only the first three strengths.

@@ -26,8 +26,6 @@ namespace {
 // The stages that have no name of their own in the log speak in this one.
 constexpr const char* story = "compose_hdr_frame";
 
-constexpr int other_frames[] = {0, 2};
-
 void dump_pictures(const hdr_frames& frames, const char* name) {
   for (int k = 0; k < hdr_frame_count; k++) {
     qz_lx_log_ppm_frame(frames[k], {"%s_%02d", name, k + 1});
@@ -218,7 +216,7 @@ ruk_status composition::qz_lx_hdr_chroma_host() const {
   qz_lx_chroma_segment segments[hdr_frame_count - 1];
   qz_lx_chroma_stages_to_segments(config.chroma_stages, segments);
   const tone_luts tone =
-      build_tone_luts(config.gamma_table, config.gamma_count, "QZ_LX_HDR_CPU", __func__);
+      build_tone_luts(config.gamma_table, config.gamma_count, {"QZ_LX_HDR_CPU", __func__});
   LX_CHECK(qz_lx_chroma_blend_host(frames, luma_of(output), as_planar(output), segments, tone) == 0,
            rukStsErr, QZ_LX_HDR_CPU, "Error in chroma blending");
   return rukStsNoErr;
@@ -226,7 +224,7 @@ ruk_status composition::qz_lx_hdr_chroma_host() const {
 
 ruk_status composition::qz_lx_hdr_irradiance_host(const qz_frame& irradiance) const {
   const tone_luts tone =
-      build_tone_luts(config.gamma_table, config.gamma_count, "QZ_LX_HDR_CPU", __func__);
+      build_tone_luts(config.gamma_table, config.gamma_count, {"QZ_LX_HDR_CPU", __func__});
   const ruk_status status = qz_lx_irradiance_map_creation(frames, irradiance, config.chroma_stages,
                                                           tone.inverse, chroma_mode::host);
   LX_CHECK(status == rukStsNoErr, status, QZ_LX_HDR_CPU, "Error in irradiance map creation");

@@ -8,14 +8,16 @@
 
 constexpr int hdr_frame_count = qz_lx_hdr_config::frame_count;
 constexpr int hdr_reference = 1;  // the middle exposure
+constexpr int other_frames[] = {0, 2};
 
 // A frame for each exposure, the darkest first.
 using hdr_frames = std::array<qz_frame, hdr_frame_count>;
 
 // The bits of the dump mask.
 enum hdr_dump : uint32_t {
-  hdr_dump_inputs = 0x1,  // and their pyramids
+  hdr_dump_inputs = 0x1,  // and in version 1 their pyramids
   hdr_dump_input_post_views = 0x2,
+  hdr_dump_pyramids = 0x4,
   hdr_dump_motions = 0x8,
   hdr_dump_aligned = 0x10,
   hdr_dump_deghosted = 0x20,
@@ -41,8 +43,15 @@ struct qz_lx_hdr_version_ops {
                        const hdr_frames& input_pvs);
 };
 
+struct hdr_pipeline;
+
 struct qz_lx_hdr_instance {
   qz_lx_hdr_data hdr_data;
   const qz_lx_hdr_version_ops* ops;
   qz_lx_hdr_config config;
+
+  // Version 2 keeps these from its init to its uninit.
+  qz_lx_context* ctx;
+  int32_t target;
+  hdr_pipeline* pipeline;
 };

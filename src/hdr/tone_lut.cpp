@@ -69,12 +69,10 @@ qz_lx_lut qz_lx_mfnr_reciprocal_lut() {
   });
 }
 
-tone_luts build_tone_luts(const uint16_t* table, uint32_t count, const char* module,
-                          const char* function) {
+tone_luts build_tone_luts(const uint16_t* table, uint32_t count, log_source caller) {
   if (const auto forward = qz_lx_lut_from_table(table, count)) {
     return {*forward, qz_lx_lut_invert(*forward)};
   }
-  qz_lx_log_message(QZ_LX_LOG_ERROR, module, function, LX_TEXT(__LINE__),
-                    "%30s: Using default gamma!!!\n", function);
+  LX_LOG_FOR(caller, ERROR, "%30s: Using default gamma!!!\n", caller.function);
   return {qz_lx_lut_gamma_bt709(), qz_lx_lut_inverse_gamma_bt709()};
 }

@@ -6,6 +6,7 @@
 #include <bit>
 #include <optional>
 
+#include "base/log.h"
 #include "util/plane.h"
 #include "util/scalar_math.h"
 
@@ -42,6 +43,5 @@ struct tone_luts {
 };
 
 // Both directions of the host's curve. Without a usable table they are those of BT.709, which an
-// error line notes in the name of the caller's module and function.
-tone_luts build_tone_luts(const uint16_t* table, uint32_t count, const char* module,
-                          const char* function);
+// error line notes in the name of the caller.
+tone_luts build_tone_luts(const uint16_t* table, uint32_t count, log_source caller);
