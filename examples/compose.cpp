@@ -34,7 +34,8 @@ All files are JPEG, and the inputs have one size. OUTPUT has that size, less an
 odd last row or column, and the Exif data of MIDDLE or FIRST.
 
   -o, --output FILE    where the picture goes
-  -t, --target NUMBER  0, the default, is version 1 of either. Version 2 of ull,
+  -t, --target NUMBER  0, the default, is version 1 of either. Version 2 of hdr,
+                       the arithmetic of a camera's firmware, is 4. That of ull,
                        which denoises more and takes 10 frames, not 8, is 6
   -g, --gain NUMBER    ull: the sensor's total gain, about its ISO speed / 100.
                        The higher, the more noise is taken out; the default is 32
@@ -62,6 +63,8 @@ void say(const std::string& line) { std::fprintf(stderr, "lx-compose: %s\n", lin
 // matter to a user, because no status tells what they do.
 std::vector<int> shaken_frames;
 int frame_limit = 0;
+int unnamed_shaken_frames = 0;  // version 2 of HDR does not say which
+bool has_fallen_back = false;
 
 std::optional<int> number_after(const char* text, const char* line) {
   const char* const found = std::strstr(line, text);
@@ -72,6 +75,8 @@ void on_line(const char* line, void*) {
   if (const auto frame = number_after("Camera shake too large to register frame", line)) {
     shaken_frames.push_back(*frame);
   }
+  if (std::strstr(line, "Global motion is too large.")) unnamed_shaken_frames++;
+  if (std::strstr(line, "HDR fallback!")) has_fallen_back = true;
   frame_limit = number_after("Maximum number of input frames (", line).value_or(frame_limit);
 }
 
@@ -170,13 +175,14 @@ exit_status hdr(const request& request) {
     const qz_lx_err status = qz_lx_hdr_compose(instance, output, output_pv, burst.inputs.data(),
                                                burst.input_pvs.data(), 3, &params);
     if (status != QZ_LX_ERR_INTERNAL) check(status);
-    return status == QZ_LX_ERR_NONE;
+    return status == QZ_LX_ERR_NONE && !has_fallen_back;
   });
 
   if (!composed) {
-    const std::string reason = height < 77                 ? "the pictures are too small"
-                               : shaken_frames.size() == 2 ? "the camera moved too far"
-                                                           : "the exposures could not be matched";
+    const std::string reason = height < 77 ? "the pictures are too small"
+                               : shaken_frames.size() + unnamed_shaken_frames == 2
+                                   ? "the camera moved too far"
+                                   : "the exposures could not be matched";
     say("not composed, because " + reason + ": " + request.output + " shows " + request.inputs[1] +
         " alone");
     return fallback;
@@ -184,6 +190,7 @@ exit_status hdr(const request& request) {
   for (const int frame : shaken_frames) {
     say(request.inputs.at(frame) + " is left out, because the camera moved too far");
   }
+  if (unnamed_shaken_frames) say("an exposure is left out, because the camera moved too far");
   return success;
 }
 
@@ -214,7 +221,7 @@ constexpr struct {
   std::string_view name;
   exit_status (*run)(const request&);
   int second_target;
-} commands[] = {{"hdr", hdr, QZ_LX_TARGET_HOST}, {"ull", ull, QZ_LX_TARGET_V2_REF}};
+} commands[] = {{"hdr", hdr, QZ_LX_TARGET_REF}, {"ull", ull, QZ_LX_TARGET_V2_REF}};
 
 template <class Number>
 Number number_of(const char* option, std::string_view text) {

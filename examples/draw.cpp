@@ -49,7 +49,7 @@ void draw_panel(picture& sheet, int left, const std::array<picture, 4>& pictures
 // A piece of the poster: noise shows only at full size.
 picture detail_of(const picture& whole) {
   picture detail(std::min(small_width, whole.width), std::min(small_height, whole.height));
-  const int x = (whole.width - detail.width) * 0.915, y = (whole.height - detail.height) * 0.305;
+  const int x = (whole.width - detail.width) * 0.925, y = (whole.height - detail.height) * 0.287;
   copy(whole, {x & ~1, y & ~1, detail.width, detail.height}, detail, 0, 0);
   return detail;
 }

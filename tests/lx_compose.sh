@@ -62,6 +62,8 @@ djpeg middle.jpg | cjpeg -quality 98 -sample 2x1 >422.jpg
 jpegtran -progressive bright.jpg >progressive.jpg
 expect 0 "384 x 288, $composed" '' --output out/o.jpg hdr 444.jpg 422.jpg progressive.jpg
 alike out/o.jpg hdr.jpg
+expect 0 "384 x 288, $composed" '' hdr dark.jpg middle.jpg bright.jpg --target 4 -o out/o.jpg
+alike out/o.jpg hdr.jpg
 
 # Odd sides are cut, and the Exif data are those of the middle frame.
 for name in dark middle bright; do
@@ -78,6 +80,10 @@ for name in dark middle bright; do
 done
 expect 0 "352 x 288, $composed" 'moved_bright.jpg is left out, because the camera moved too far' \
   hdr still_dark.jpg still_middle.jpg moved_bright.jpg -o out/o.jpg
+expect 0 "352 x 288, $composed" 'an exposure is left out, because the camera moved too far' \
+  hdr still_dark.jpg still_middle.jpg moved_bright.jpg -t 4 -o out/o.jpg
+expect 3 '' 'not composed, because the camera moved too far: .*' \
+  hdr still_dark.jpg moved_middle.jpg still_bright.jpg -t 4 -o out/o.jpg
 jpegtran -grayscale moved_middle.jpg >grey.jpg
 for middle in moved_middle.jpg grey.jpg; do
   expect 3 '' "not composed, because the camera moved too far: out/o.jpg shows $middle alone" \
