@@ -150,11 +150,12 @@ TEST(hdr_on_the_unit, falls_back_whichever_call_fails_and_then_composes_again) {
   });
 }
 
-TEST(hdr_on_the_unit, needs_a_unit) {
+TEST(hdr_on_the_unit, needs_a_unit_a_context_and_memory) {
   qz_lx_hdr_instance* instance;
   const hdr_host host(host_log);
   EXPECT_EQ(ops.hdr_init(&instance, host.context, 160, 120, nullptr, QZ_LX_TARGET_QVE), 16);
   EXPECT_TRUE(was_logged("Acceleration api not set") && was_logged("Failed to map fw args."));
+  EXPECT_EQ(ops.hdr_init(&instance, host.context, INT32_MAX, 120, nullptr, QZ_LX_TARGET_REF), 16);
   EXPECT_EQ(ops.hdr_init(&instance, nullptr, 160, 120, nullptr, QZ_LX_TARGET_REF), 16);
   take_host_lines();
 }

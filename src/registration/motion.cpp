@@ -1,6 +1,7 @@
 // The margin band. Which steps are in single precision decides frames that lie on its edge.
 #include "registration/motion.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "kit/core/alloc.h"
@@ -55,5 +56,9 @@ bool block_exceeds_margins(ruk_size block, ruk_size frame, const qz_lx_motion& m
 warp_margins qz_lx_warp_margins(int32_t width, int32_t height) {
   const int32_t x = int32_t(round_up(int32_t(band_of(width)), 64));
   const int32_t y = int32_t(round_up(int32_t(band_of(height)), 32));
-  return {{int32_t(round_up(width, 128)) + 2 * x, int32_t(round_up(height, 64)) + 2 * y}, {x, y}};
+  // A side that does not fit stays one for which there is no memory.
+  const auto side = [](int64_t pixels) {
+    return int32_t(std::clamp<int64_t>(pixels, 0, INT32_MAX));
+  };
+  return {{side(round_up(width, 128) + 2 * x), side(round_up(height, 64) + 2 * y)}, {x, y}};
 }
