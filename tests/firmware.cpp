@@ -2,6 +2,7 @@
 #include "fake_unit.h"
 #include "isp/extensions.h"
 #include "isp/hdr_args.h"
+#include "isp/unit_warp_engine.h"
 #include "library_test.h"
 
 namespace {
@@ -74,6 +75,31 @@ TEST_F(firmware_test, is_not_run_without_a_name) {
   const std::string runner = "[QZ_LX_FW_INIT:qz_lx_start_isp_firmware:] ";
   EXPECT_EQ(log.take(), (lines{runner + "Execution of an unknown firmware (num = 9) requested",
                                runner + "Failed to open firmware (no name)"}));
+}
+
+TEST_F(firmware_test, of_the_warp_is_run_by_an_engine_that_makes_its_own_work_frame) {
+  dice roll;
+  const test_frame before(roll, 256, 128, 256), pixels = before;
+  unit_frame mapped(pixels);
+  ASSERT_EQ(mapped.map(unit.api), 0);
+  const device_frame input = mapped.view();
+  qz_lx_motion motion;
+  const owned_engine engine = qz_lx_warp_create_qve(&ctx, &input, nullptr, &motion);
+  EXPECT_EQ(engine.process_start(), QZ_LX_ERR_INTERNAL);
+  ASSERT_EQ(engine.init(), QZ_LX_ERR_NONE);
+  EXPECT_EQ(engine.process(), QZ_LX_ERR_NONE);
+  EXPECT_EQ(unit.calls, lines(4, "map"));
+
+  motion.m[2] = 3;
+  EXPECT_EQ(engine.process(), QZ_LX_ERR_NONE);
+  EXPECT_EQ(samples_of(luma_of(pixels).region(100, 50, 8, 8)),
+            samples_of(luma_of(before).region(103, 50, 8, 8)));
+  motion.m[2] = 11;
+  log.take();
+  EXPECT_EQ(engine.process(), QZ_LX_ERR_INTERNAL);
+  EXPECT_EQ(log.take(),
+            (lines{"[QZ_LX_WARP_ENGINE_QVE:process_start:] Warping coordinates calculation failed.",
+                   "[QZ_LX_WARP_ENGINE_QVE:process:] Failed to start firmware"}));
 }
 
 TEST_F(firmware_test, of_hdr_is_told_its_stripes) {

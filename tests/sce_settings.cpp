@@ -1,7 +1,8 @@
-// The settings of SCE, and its test for darkness.
+// The settings of SCE, the engine that applies them, and its test for darkness.
 #include "ull/sce_settings.h"
 
 #include "library_test.h"
+#include "ull/sce_engine.h"
 #include "util/plane_ops.h"
 
 namespace {
@@ -50,6 +51,25 @@ TEST(sce_settings, flatten_the_curve_with_the_gain_until_it_is_off) {
     ASSERT_EQ(logged.size(), 35u);
     EXPECT_EQ(logged[28], "[QZ_LX_SCE:log_sce_settings:]   .chroma_epsilon = 7");
   }
+}
+
+TEST(sce_engine, copies_without_enhancement_and_refuses_what_is_wrong) {
+  dice roll;
+  const test_frame input(roll, 32, 16, 32, qz_frame_format_yuv420);
+  const test_frame output(roll, 32, 16, 32, qz_frame_format_yuv420);
+  const yuv_planes<uint8_t> src = planes_of(input);
+  yuv_planes<uint8_t> dst = planes_of(output);
+  qz_lx_sce_tuning tuning = {0, 0, 256};
+  const owned_engine engine = qz_lx_sce_create_cpu(&src, &dst, nullptr, &tuning);
+  EXPECT_EQ(engine.init(), QZ_LX_ERR_INTERNAL);
+  for (const int strength : {100, 0}) {
+    tuning.enhancement_strength = strength;
+    ASSERT_EQ(engine.init(), QZ_LX_ERR_NONE);
+    EXPECT_EQ(engine.process(), QZ_LX_ERR_NONE);
+    EXPECT_EQ(output.bytes == input.bytes, strength == 0);
+  }
+  dst.y.step = 31;
+  EXPECT_EQ(engine.process(), QZ_LX_ERR_BAD_ARGUMENT);
 }
 
 TEST(sce_settings, call_a_scene_dark_by_three_shares) {
