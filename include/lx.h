@@ -30,17 +30,21 @@ extern "C" {
 
 // Statuses ----------------------------------------------------------------------------------------
 
-// Every failure also writes a line to the log that says what went wrong.
-typedef enum qz_lx_err
+// Every failure also writes a line to the log that says what went wrong. ULL on the unit may pass
+// on what the host's `map` has returned: a status can be any 32-bit number.
 #ifdef __cplusplus
-    : int32_t  // ULL on the unit passes on what the host's `map` has returned
+enum qz_lx_err : int32_t {
+#else
+enum qz_lx_err {
 #endif
-{ QZ_LX_ERR_NONE = 0,
+  QZ_LX_ERR_NONE = 0,
   QZ_LX_ERR_PROCESSING = 2,  // a stage failed
   QZ_LX_ERR_NO_MEMORY = 4,
   QZ_LX_ERR_SIZE_MISMATCH = 8,
   QZ_LX_ERR_INTERNAL = 16,  // the composition failed
-  QZ_LX_ERR_BAD_ARGUMENT = 32 } qz_lx_err;
+  QZ_LX_ERR_BAD_ARGUMENT = 32
+};
+typedef enum qz_lx_err qz_lx_err;
 
 // Frames ------------------------------------------------------------------------------------------
 
