@@ -84,6 +84,11 @@ void qz_lx_set_diagnostics(bool timestamp_flag, uint32_t dump_mask);
 bool qz_lx_get_timestamp_flag();
 uint32_t qz_lx_get_dump_mask();
 
+// At the start of a composition: gives it a time of its own, if it writes timing lines or dumps.
+inline void stamp_diagnostics() {
+  if (qz_lx_get_timestamp_flag() || qz_lx_get_dump_mask()) qz_lx_log_update_timestamp();
+}
+
 struct qz_lx_time_stamp {
   int32_t seconds;
   int32_t microseconds;

@@ -59,7 +59,7 @@ void weigh(rgb_planes<const uint8_t> codes, const weight_table& table, plane<uin
 void qz_lx_chroma_alpha_blend(plane<const uint16_t> fresh, plane<const uint16_t> running,
                               plane<const uint8_t> weights, plane<uint16_t> dst) {
   const auto mix = [](int32_t value, int32_t so_far, int32_t weight) {
-    return so_far + qz_lx_round_shift(weight * value, 8) - qz_lx_round_shift(weight * so_far, 8);
+    return blended_sample(so_far, value, weight, 8);
   };
   transform_plane(dst, mix, fresh, running, weights);
 }

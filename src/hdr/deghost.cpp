@@ -15,7 +15,6 @@ constexpr int smoothing_reach = 9;
 constexpr int border = smoothing_reach + 1;
 
 constexpr int unit_gain = 16;
-constexpr int reliability_gain = 22;
 
 // Runs body(scratch, band) over the bands of a map, whose rectangles count blocks.
 template <class Make, class Body>

@@ -26,6 +26,9 @@ struct ghost_ramp {
   int32_t shift;
 };
 
+// Of the dilation of the reliability map, in sixteenths.
+constexpr int reliability_gain = 22;
+
 // Fields that the configuration has too are copies.
 struct qz_lx_deghost_params {
   uint8_t luma_erode_gain;

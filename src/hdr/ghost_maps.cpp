@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr int reliability_gain = 22;
-
 // 255 where a channel is neither too dark nor saturated in both frames, else 0.
 void find_valid(rgb_planes<const uint8_t> other, rgb_planes<const uint8_t> matched,
                 const qz_lx_deghost_params& params, rgb_planes<uint8_t> valid) {

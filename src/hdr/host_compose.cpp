@@ -116,7 +116,7 @@ ruk_status composition::run(const qz_frame* irradiance) {
 
 ruk_status composition::cut_to_output() {
   for (int k = 0; k < hdr_frame_count; k++) {
-    if (inputs[k].width == output.width && inputs[k].height == output.height) continue;
+    if (have_one_size(inputs[k], output)) continue;
     centres[k].reset(qz_alloc_frame(output.width, output.height, qz_frame_format_nv12));
     LX_CHECK_AS(story, centres[k], rukStsNoMemErr, QZ_LX_HDR_CPU, "Out of memory");
     frames[k] = *centres[k];
@@ -257,7 +257,7 @@ ruk_status compose_hdr_frame(const qz_lx_hdr_config& config, const hdr_frames& i
 qz_lx_err hdr_compose(qz_lx_hdr_instance& instance, qz_frame& output, const qz_frame& output_pv,
                       const qz_frame* irradiance, const hdr_frames& inputs,
                       const hdr_frames& input_pvs) {
-  if (qz_lx_get_timestamp_flag() || qz_lx_get_dump_mask()) qz_lx_log_update_timestamp();
+  stamp_diagnostics();
   stopwatch whole, part;
   const bool composed =
       compose_hdr_frame(instance.config, inputs, input_pvs, output, irradiance) == rukStsNoErr;

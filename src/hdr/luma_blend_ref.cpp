@@ -120,8 +120,8 @@ ruk_status weight_blending_ruk(const burst_pyramids& burst, const qz_lx_luma_wei
 ruk_status weighted_blending(const burst_pyramids& burst, const qz_lx_luma_weights& tables) {
   const qz_frame& blend = *burst.details[0];
   for (const owned_frame& pyramid : burst.details) {
-    LX_CHECK(pyramid->width == blend.width && pyramid->height == blend.height, rukStsBadArgErr,
-             QZ_LX_LUMA_BLEND_ENGINE_CPU, "Invalid input arguments.");
+    LX_CHECK(have_one_size(*pyramid, blend), rukStsBadArgErr, QZ_LX_LUMA_BLEND_ENGINE_CPU,
+             "Invalid input arguments.");
   }
   dump_weights(burst, tables);
   return weight_blending_ruk(burst, tables);

@@ -22,9 +22,7 @@ qz_frame as_frame(plane<const uint8_t> image) {
 // Mixes `first` into `second`. Details have 11 bits, so nothing saturates.
 void mix_levels(const qz_frame& first, const qz_frame& second, const qz_frame& weights,
                 ruk_size size) {
-  const auto mix = [](int a, int b, int weight) {
-    return b + qz_lx_round_shift(a * weight, 8) - qz_lx_round_shift(b * weight, 8);
-  };
+  const auto mix = [](int a, int b, int weight) { return blended_sample(b, a, weight, 8); };
   for (int level = 0; level < depth; level++) {
     const ruk_rect place = pyramid_place(size, level, layout);
     const plane<int16_t> mixed = pyramid_base<int16_t>(second, size).region(place);

@@ -336,7 +336,7 @@ const hdr_pipeline* pipeline_for(qz_lx_hdr_instance& instance, ruk_size size) {
 qz_lx_err hdr_compose(qz_lx_hdr_instance& instance, qz_frame& output, const qz_frame& output_pv,
                       const qz_frame* irradiance, const hdr_frames& inputs,
                       const hdr_frames& input_pvs) {
-  if (qz_lx_get_timestamp_flag() || qz_lx_get_dump_mask()) qz_lx_log_update_timestamp();
+  stamp_diagnostics();
   stopwatch whole;
   const hdr_pipeline* const pipeline =
       pipeline_for(instance, luma_of(inputs[hdr_reference]).size());

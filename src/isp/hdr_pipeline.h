@@ -16,7 +16,7 @@
 #include "isp/hdr_args.h"
 #include "registration/fallback_engine.h"
 
-constexpr int hdr_pair_count = hdr_frame_count - 1;
+constexpr int hdr_pair_count = qz_lx_hdr_config::pair_count;
 
 // The stages on one target: 0, or -1 after an error line.
 struct qz_lx_hdr_stage_runners {

@@ -25,8 +25,7 @@ int warping_params::regions() const {
 }
 
 bool warp_nodes::allocate(const qz_lx_context* ctx, ruk_size frame) {
-  constexpr int32_t fw_param = 5;
-  descr = qz_lx_warp_descr_alloc(ctx, frame.width, frame.height, fw_param);
+  descr = qz_lx_warp_descr_alloc(ctx, frame.width, frame.height);
   return bool(descr);
 }
 

@@ -87,7 +87,7 @@ qz_lx_err fallback_process_start_qve(fallback_engine* engine) {
   CHECK_SET(engine, "Pointer to engine instance is NULL");
   CHECK_SET(engine->initialised, "Engine isn't initialized.");
   const auto [width, height] = luma_of(*engine->frames.input).size();
-  const owned_warp_descr descr = qz_lx_warp_descr_alloc(engine->ctx, width, height, 5);
+  const owned_warp_descr descr = qz_lx_warp_descr_alloc(engine->ctx, width, height);
   CHECK_AS(__func__, descr, QZ_LX_ERR_NO_MEMORY, "Out of memory.");
   const int variant = qz_lx_warp_fw_variant(engine->ctx->acc, engine->config->mode);
   const bool too_large = qz_lx_calc_warp_coords(

@@ -71,10 +71,8 @@ qz_lx_err qz_lx_global_me(qz_lx_global_me_output* output, const qz_frame* first,
   const scope_guard timing([&] { watch.lap("MotionEst"); });
   LX_CHECK(first && second && params, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
            "Uninitialized input/output arguments");
-  LX_CHECK(first->size == second->size && first->width == second->width &&
-               first->height == second->height,
-           QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
-           "Mismatch in the input container dimensions");
+  LX_CHECK(first->size == second->size && have_one_size(*first, *second), QZ_LX_ERR_BAD_ARGUMENT,
+           QZ_LX_WARP_ENGINE_REF, "Mismatch in the input container dimensions");
   LX_CHECK(params->levels <= deepest_search(first->width), QZ_LX_ERR_BAD_ARGUMENT,
            QZ_LX_WARP_ENGINE_REF, "Search pyramid depth too large, maximum is %d",
            deepest_search(first->width));

@@ -38,7 +38,7 @@ qz_lx_err init(warp_engine* engine) {
   LX_CHECK(engine->ctx, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF, "LX context is null.");
   const qz_frame& input = *engine->input;
   engine->margins = qz_lx_warp_margins(input.width, input.height);
-  engine->descr = qz_lx_warp_descr_alloc(engine->ctx, input.width, input.height, 5);
+  engine->descr = qz_lx_warp_descr_alloc(engine->ctx, input.width, input.height);
   LX_CHECK(engine->descr, QZ_LX_ERR_NO_MEMORY, QZ_LX_WARP_ENGINE_REF, "Out of memory.");
   return QZ_LX_ERR_NONE;
 }
@@ -50,7 +50,7 @@ qz_lx_err uninit(warp_engine* engine) {
 }
 
 qz_lx_err convert(const qz_frame& from, const qz_frame& to) {
-  if (from.width != to.width || from.height != to.height) return QZ_LX_ERR_INTERNAL;
+  if (!have_one_size(from, to)) return QZ_LX_ERR_INTERNAL;
   return convert_nv12_to_yuv420(&from, &to) == 0 ? QZ_LX_ERR_NONE : QZ_LX_ERR_INTERNAL;
 }
 

@@ -3,14 +3,13 @@
 
 #include "kit/filter/box.h"
 #include "util/owned_plane.h"
+#include "util/tiles.h"
 
 namespace {
 
-ruk_size mask_of(int radius) { return {2 * radius + 1, 2 * radius + 1}; }
-
 template <class T, class Filter>
 ruk_status in_place(const Filter& filter, plane<T> part, int radius, uint8_t* buffer) {
-  return filter(part.data, part.step, part.data, part.step, part.size(), mask_of(radius),
+  return filter(part.data, part.step, part.data, part.step, part.size(), square_mask(radius),
                 ruk_border_in_mem, nullptr, buffer);
 }
 
@@ -18,8 +17,8 @@ ruk_status in_place(const Filter& filter, plane<T> part, int radius, uint8_t* bu
 
 ruk_status coarse_planes::reserve(int count, ruk_size size, int radius) {
   int buffer_size;
-  if (ruk_status status =
-          ruk_filter_box_border_get_buffer_size(size, mask_of(radius), ruk_16u, 1, &buffer_size)) {
+  if (ruk_status status = ruk_filter_box_border_get_buffer_size(size, square_mask(radius), ruk_16u,
+                                                                1, &buffer_size)) {
     return status;
   }
   const int64_t step = aligned_step<uint16_t>(size.width);

@@ -47,7 +47,7 @@ class weight_row {
   LX_INLINE static floats across(floats near, int first_pixel) {
     ints before = {};
     floats share = {};
-    for (int lane = 0; lane < lanes / 2; lane++) {
+    for (int lane = 0; lane < float_lanes; lane++) {
       const int pixel = first_pixel + lane / 4 * 8 + lane % 4;
       before[lane] = sample_before(pixel);
       share[lane] = share_of_next(pixel);

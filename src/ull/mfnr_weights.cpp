@@ -7,6 +7,7 @@
 #include "ull/mfnr_loops.h"
 #include "util/plane_ops.h"
 #include "util/resize_plane.h"
+#include "util/tiles.h"
 
 namespace {
 
@@ -81,8 +82,6 @@ uint8_t ghost_mark(uint16_t base_weight, uint16_t limit) {
   if (base_weight < limit) return no_ghost;
   return base_weight > limit || base_weight < no_ghost ? 0 : converted_sample<uint8_t>(base_weight);
 }
-
-ruk_size square_mask(int radius) { return {2 * radius + 1, 2 * radius + 1}; }
 
 }  // namespace
 

@@ -65,10 +65,9 @@ ruk_status middle_detail_enchancement(const qz_lx_sce_settings& settings, const 
   const auto is_no_highlight = [&](int i) { return curve.of[i].lifted <= settings.highlights_thr; };
   transform_plane(mask, is_no_highlight, levels);
   const plane<uint8_t> eroded = qz_lx_roi_shrink(mask, erosion);
-  LX_CHECK_KIT(
-      ruk_filter_min_8u_c1(eroded.data, eroded.step, eroded.data, eroded.step, eroded.size(),
-                           {2 * erosion + 1, 2 * erosion + 1}, {erosion, erosion}),
-      QZ_LX_SCE);
+  LX_CHECK_KIT(ruk_filter_min_8u_c1(eroded.data, eroded.step, eroded.data, eroded.step,
+                                    eroded.size(), square_mask(erosion), {erosion, erosion}),
+               QZ_LX_SCE);
 
   const auto parabola = [&](int i, int allowed) {
     const int level = curve.of[i].lifted;

@@ -10,8 +10,7 @@
 namespace LEVEL {
 namespace {
 
-constexpr int positions = sizeof(floats) / sizeof(float);
-static_assert(positions - 1 <= sfnr_chroma_overrun);
+static_assert(float_lanes - 1 <= sfnr_chroma_overrun);
 
 LX_INLINE floats at_least(floats value, float limit) {
   return KIT_WIDEST(max_ps)(value, floats{} + limit);
@@ -77,7 +76,7 @@ LX_INLINE void filter(const qz_lx_sfnr_chroma_settings& settings, yuv_planes<con
     const floats weight = nearness * (likeness(away) * (1 + lobe) - lobe);
     sum_u += weight * away.u;
     sum_v += weight * away.v;
-    total += floats(ints(weight) & INT32_MAX);  // without its sign
+    total += absolute(weight);
   };
   // A quarter of the window, turned four times about the centre.
   for (int i = 1; i <= settings.filter_radius; i++) {
@@ -100,7 +99,7 @@ LX_INLINE void filter(const qz_lx_sfnr_chroma_settings& settings, yuv_planes<con
                                       const float* noise, float* u, float* v) {
   const float averaged = 1.0f / float(4 * settings.ds_ratio * settings.ds_ratio);
   const ptrdiff_t width = guide.y.width;
-  for (ptrdiff_t x = 0; x < width; x += positions) {
+  for (ptrdiff_t x = 0; x < width; x += float_lanes) {
     filter(settings, guide, x, y, load<floats>(noise + x) * averaged, u, v);
   }
   for (ptrdiff_t x = 0; x < width; x++) u[x] = qz_lx_float_quantize(8, 8, u[x]);

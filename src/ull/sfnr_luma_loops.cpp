@@ -11,12 +11,9 @@
 namespace LEVEL {
 namespace {
 
-constexpr int float_lanes = register_size / sizeof(float);
 constexpr float level = 1.0f / 256;  // of a pixel, in the unit of the settings
 
 typedef double doubles __attribute__((vector_size(2 * register_size)));
-
-floats absolute(floats value) { return floats(ints(value) & INT32_MAX); }
 
 // What is no number, as 0 / 0 in a flat place without noise, becomes `low`.
 floats limited(floats value, float low, float high) {

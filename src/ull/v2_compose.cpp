@@ -99,7 +99,7 @@ void register_frames(std::span<const qz_frame> frames) {
 
 qz_lx_err ull_compose(qz_lx_ull_v2_instance& instance, std::span<const qz_frame> inputs,
                       const qz_frame& output) {
-  if (qz_lx_get_timestamp_flag() || qz_lx_get_dump_mask()) qz_lx_log_update_timestamp();
+  stamp_diagnostics();
   stopwatch whole, part;
   ull_v2_pipeline& pipeline = *instance.pipeline;
   pipeline.inputs = inputs;

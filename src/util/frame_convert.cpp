@@ -111,8 +111,8 @@ class half_rows {
 int convert_420(const qz_frame& src, const qz_frame& dst) {
   const bool splits = src.format == qz_frame_format_nv12;
   const char* const name = splits ? "convert_nv12_to_yuv420" : "convert_yuv420_to_nv12";
-  LX_CHECK_AS(name, src.data && dst.data && src.width == dst.width && src.height == dst.height, -1,
-              QZ_LX_FRAME, "Invalid input arguments.");
+  LX_CHECK_AS(name, src.data && dst.data && have_one_size(src, dst), -1, QZ_LX_FRAME,
+              "Invalid input arguments.");
   if (src.data == dst.data) {
     const owned_array<uint8_t> spare_row = new_array<uint8_t>(src.width);
     LX_CHECK_AS(name, spare_row, -1, QZ_LX_FRAME, "Out of memory");

@@ -14,6 +14,7 @@ namespace {
 
 constexpr int register_size = sizeof(widest_register);
 constexpr int lanes = register_size / 2;  // of words
+constexpr int float_lanes = register_size / sizeof(float);
 
 typedef uint8_t bytes __attribute__((vector_size(register_size)));
 typedef int16_t words __attribute__((vector_size(register_size)));
@@ -27,6 +28,8 @@ LX_INLINE widest_register raw(Register value) {
 }
 
 LX_INLINE words all(int value) { return words{} + int16_t(value); }
+
+LX_INLINE floats absolute(floats value) { return floats(ints(value) & INT32_MAX); }
 
 // value / 2^shift to the nearest, ties to even. The lanes have room for half of 2^shift more.
 template <class Register>

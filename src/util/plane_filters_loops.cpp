@@ -73,8 +73,7 @@ void blend_row(const uint8_t* a, const uint8_t* b, const uint8_t* weight, uint8_
   if (shift >= 1 && shift <= 8) return blend_in_words(a, b, weight, dst, count, shift);
   shift = min(shift, 17);  // which leaves nothing of any product
   for (ptrdiff_t x = 0; x < count; x++) {
-    dst[x] = saturate<uint8_t>(b[x] + qz_lx_round_shift(a[x] * weight[x], shift) -
-                               qz_lx_round_shift(b[x] * weight[x], shift));
+    dst[x] = saturate<uint8_t>(blended_sample(b[x], a[x], weight[x], shift));
   }
 }
 

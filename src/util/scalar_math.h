@@ -17,6 +17,12 @@ LX_INLINE constexpr Wide qz_lx_round_shift(Wide value, int shift) {
   return quotient + (rest > half - (quotient & 1));
 }
 
+// `base` with weight / 2^shift of it replaced by as much of `other`. Each part is rounded by
+// itself.
+LX_INLINE constexpr int32_t blended_sample(int32_t base, int32_t other, int32_t weight, int shift) {
+  return base + qz_lx_round_shift(other * weight, shift) - qz_lx_round_shift(base * weight, shift);
+}
+
 // a * b / 32768, rounded likewise, in steps that vector code makes in lanes of 16 bits.
 LX_INLINE constexpr int16_t q15_product(int16_t a, int16_t b) {
   const int16_t high = a * b >> 16;

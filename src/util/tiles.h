@@ -21,6 +21,9 @@ inline ruk_rect at_least(ruk_rect tile, int side) {
 
 inline ruk_size size_of(ruk_rect tile) { return {tile.width, tile.height}; }
 
+// The window of a filter that reaches `radius` beyond its pixel.
+inline ruk_size square_mask(int radius) { return {2 * radius + 1, 2 * radius + 1}; }
+
 // The tiles of an image, row after row. Those of the last column and row take what is left.
 struct tile_grid {
   ruk_size image;

@@ -37,7 +37,7 @@ using owned_warp_descr = std::unique_ptr<qz_lx_warp_descr, qz_lx_warp_descr_free
 
 // A descriptor for frames of the size, with tables that the unit can reach. Null without memory.
 owned_warp_descr qz_lx_warp_descr_alloc(const qz_lx_context* ctx, int32_t width, int32_t height,
-                                        int32_t fw_param);
+                                        int32_t fw_param = 5);
 
 // Which coordinates the firmware expects in the tables: variant 0 or 2.
 int qz_lx_warp_fw_variant(const qz_lx_acc_api* acc, int32_t mode);
