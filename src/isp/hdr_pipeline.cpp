@@ -15,10 +15,8 @@ constexpr qz_lx_fallback_config fallback_config = {.mode = 1, .action = fallback
 constexpr qz_lx_warp_config warp_config = {warp_border_blended, QZ_LX_ME_PROJECTIVE,
                                            QZ_LX_TARGET_REF};
 
-// The columns and rows of a pyramid frame.
-ruk_size pyramid_room(ruk_size size) {
-  const ruk_size extent = pyramid_extent(size, deepest_pyramid, pyramid_layout::three_taps);
-  return {extent.width, std::max(extent.height, size.height + (size.height + 1) / 2)};
+ruk_size room_of_a_pyramid(ruk_size size) {
+  return pyramid_room(size, deepest_pyramid, pyramid_layout::three_taps);
 }
 
 }  // namespace
@@ -52,7 +50,7 @@ bool hdr_pipeline::allocate_frames() {
   REQUIRE(size.width > 0 && size.height > 0 &&
               work[0].allocate(ctx, qz_lx_warp_margins(size.width, size.height).padded),
           "Out of memory.");
-  const ruk_size room = pyramid_room(size);
+  const ruk_size room = room_of_a_pyramid(size);
   for (int i = 1; i < slot_count; i++) {
     REQUIRE(work[i].allocate(ctx, {room.width, parts_of(2 * room.height, 3)}), "Out of memory.");
   }
@@ -82,13 +80,13 @@ bool hdr_pipeline::fw_init_unmap_args_interm() {
 
 bool hdr_pipeline::lay_out_frames() {
   padded = work[0].view();
-  const ruk_size room = pyramid_room(size);
+  const ruk_size room = room_of_a_pyramid(size);
   for (int i = 0; i < slot_count; i++) {
     std::optional view =
         qz_frame_alloc_view(work[i].frame, room.width, room.height, qz_frame_format_raw);
     REQUIRE(view, "Failed to reuse padded storage frame.");
     view->width = size.width;
-    view->height = size.height + (size.height + 1) / 2;
+    view->height = pyramid_frame_height(size.height);
     pyramids[i] = work[i].view(*view);
   }
   for (int pair = 0; pair < hdr_pair_count; pair++) {

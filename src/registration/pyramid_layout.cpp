@@ -38,13 +38,17 @@ ruk_size pyramid_extent(ruk_size base, int depth, pyramid_layout layout) {
   return extent;
 }
 
+ruk_size pyramid_room(ruk_size base, int depth, pyramid_layout layout) {
+  const ruk_size extent = pyramid_extent(base, depth, layout);
+  return {extent.width, std::max(extent.height, pyramid_frame_height(base.height))};
+}
+
 owned_frame alloc_pyramid_frame(ruk_size base, int depth, pyramid_layout layout,
                                 qz_frame_format format) {
-  const ruk_size extent = pyramid_extent(base, depth, layout);
-  const int height = base.height + (base.height + 1) / 2;
-  owned_frame frame(qz_alloc_frame(extent.width, std::max(extent.height, height), format));
+  const ruk_size room = pyramid_room(base, depth, layout);
+  owned_frame frame(qz_alloc_frame(room.width, room.height, format));
   if (!frame) return nullptr;
   frame->width = base.width;
-  frame->height = height;
+  frame->height = pyramid_frame_height(base.height);
   return frame;
 }

@@ -56,8 +56,14 @@ pyramid_levels<T> levels_from(plane<T> base, int depth, pyramid_layout layout) {
   return levels;
 }
 
-// A frame for a pyramid, raw or raw16: as wide as level 0 and half as high again, rounded up. Its
-// stride and size hold the whole extent, even where that is more. Null without memory.
+// A pyramid frame is as wide as level 0 and half as high again, rounded up.
+inline int pyramid_frame_height(int base_height) { return base_height + (base_height + 1) / 2; }
+
+// The columns and rows that its buffer has room for: those, and the whole extent where that is
+// more.
+ruk_size pyramid_room(ruk_size base, int depth, pyramid_layout layout);
+
+// Such a frame, raw or raw16. Null without memory.
 owned_frame alloc_pyramid_frame(ruk_size base, int depth, pyramid_layout layout,
                                 qz_frame_format format = qz_frame_format_raw);
 
