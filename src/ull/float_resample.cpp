@@ -2,7 +2,6 @@
 // runs on the fewer rows: before the second in enlarging, after it in shrinking.
 #include "ull/float_resample.h"
 
-#include <atomic>
 #include <cmath>
 
 #include "ull/float_resample_loops.h"
@@ -55,27 +54,24 @@ template <class T, class Weigh>
 qz_lx_algo_status shrink(plane<const T> src, plane<float> dst, resampling how, Weigh weigh) {
   const resample_taps taps(how);
   if (!taps) return QZ_LX_ALGO_NO_MEMORY;
-  std::atomic<qz_lx_algo_status> status = QZ_LX_ALGO_OK;
-  parallel_bands(dst.size(), heavy_work / how.ratio, [&](int first, int last) {
-    const owned_plane<float> wide(src.width, 1);
-    if (!wide) return status.store(QZ_LX_ALGO_NO_MEMORY);
+  const auto make = [&] { return owned_plane<float>(src.width, 1); };
+  const auto shrink_band = [&](plane<float> wide, int first, int last) {
     const auto source_row = [&](int y) { return src[y]; };
     for (int y = first; y < last; y++) {
       resample_columns(taps, y, src.height, source_row, weigh, wide);
       qz_lx_float_resample_rows(taps, wide.data, src.width, dst[y], dst.width);
     }
-  });
-  return status;
+  };
+  return all_bands_or_none(dst.height, 16, make, shrink_band) ? QZ_LX_ALGO_OK
+                                                              : QZ_LX_ALGO_NO_MEMORY;
 }
 
 qz_lx_algo_status enlarge(plane<const float> src, plane<float> dst, resampling how) {
-  std::atomic<qz_lx_algo_status> status = QZ_LX_ALGO_OK;
-  parallel_bands(dst.size(), [&](int first, int last) {
-    enlarged_rows rows(src, dst.width, how);
-    if (!rows) return status.store(QZ_LX_ALGO_NO_MEMORY);
+  const auto make = [&] { return enlarged_rows(src, dst.width, how); };
+  const auto copy_band = [&](enlarged_rows& rows, int first, int last) {
     for (int y = first; y < last; y++) std::copy_n(rows[y], dst.width, dst[y]);
-  });
-  return status;
+  };
+  return all_bands_or_none(dst.height, 64, make, copy_band) ? QZ_LX_ALGO_OK : QZ_LX_ALGO_NO_MEMORY;
 }
 
 }  // namespace

@@ -89,15 +89,10 @@ qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
                                     std::span<const yuv_planes<uint8_t>> frames,
                                     const mfnr_weights& weights) {
   const auto make_scratch = [&] { return weight_scratch(frames[0].y.width, weights[0].width); };
-  std::atomic<qz_lx_algo_status> status = QZ_LX_ALGO_OK;
-  platform::parallel_each(weights[0].height, make_scratch, [&](const auto& scratch, int row) {
-    if (scratch) {
-      calculate_weights_row(levels, frames, weights, row, scratch);
-    } else {
-      status = QZ_LX_ALGO_NO_MEMORY;
-    }
-  });
-  return status;
+  const auto weigh = [&](const weight_scratch& scratch, int row) {
+    calculate_weights_row(levels, frames, weights, row, scratch);
+  };
+  return all_or_none(weights[0].height, make_scratch, weigh) ? QZ_LX_ALGO_OK : QZ_LX_ALGO_NO_MEMORY;
 }
 
 qz_lx_algo_status qz_lx_ghost_map_weights(const qz_lx_ghost_map_params& params,
