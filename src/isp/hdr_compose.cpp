@@ -89,7 +89,7 @@ bool composition::run(const hdr_frames& of_the_host, const qz_frame* irradiance)
   if (!take_inputs(of_the_host)) return false;
   REQUIRE(fw_init_map_args_inout(), "Failed to map input/output buffers.");
   for (int k = 0; k < hdr_frame_count; k++) frames[k] = inputs[k].view();
-  configure_alignment(pipeline.size, pairs);
+  if (!configure_alignment(pipeline.size, pairs)) return false;
   watch.lap("Init InOut", 1);
   dump(hdr_dump_inputs, of_the_host, "input");
   dump(hdr_dump_input_post_views, post_views, "input_pv");

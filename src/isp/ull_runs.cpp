@@ -24,6 +24,7 @@ qz_lx_algo_status run(const run_texts& texts, const qz_lx_context& ctx,
   LX_CHECK_FOR(source, fill(args), QZ_LX_ALGO_BAD_ARGUMENT, "Setting arguments failed!");
   LX_LOG_FOR(source, TRACE, "Number of ROIs in the %s engine (%d)", texts.name,
              args.block().regions());
+  // The firmware's own word decides: a run that has finished counts, whatever failed after it.
   qz_lx_run_isp_firmware_em(ctx.acc, slot);
   LX_CHECK_FOR(source, args.header().completed == 1, QZ_LX_ALGO_FAILED, "%s firmware stalled",
                texts.title);
