@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kit/kit.h"
+#include "platform/parallel.h"
 
 constexpr ruk_size tile = {448, 448};
 constexpr ruk_size large = {4160, 3120};
@@ -36,4 +37,18 @@ void measure(benchmark::State& state, ruk_size size, Call call) {
   using benchmark::Counter;
   state.counters["pixel"] =
       Counter(double(pixels(size)), Counter::kIsIterationInvariantRate | Counter::kInvert);
+}
+
+// The same with as many workers beside the caller as one of the benchmark's arguments says.
+template <class Call>
+void measure_with_workers(benchmark::State& state, int argument, ruk_size size, Call call) {
+  const int usual = platform::worker_count();
+  platform::set_worker_count(int(state.range(argument)));
+  measure(state, size, call);
+  platform::set_worker_count(usual);
+}
+
+// For a benchmark whose only argument is that.
+inline void alone_and_shared(benchmark::internal::Benchmark* run) {
+  run->ArgName("workers")->Arg(0)->Arg(7)->UseRealTime()->Unit(benchmark::kMillisecond);
 }

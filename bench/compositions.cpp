@@ -8,7 +8,6 @@
 #include "../tests/hdr_call.h"
 #include "../tests/ull_call.h"
 #include "bench.h"
-#include "platform/parallel.h"
 
 namespace {
 
@@ -37,11 +36,9 @@ ruk_size size_of(const benchmark::State& state) {
 template <class Call, class MakeHost, class Compose>
 void measure_calls(benchmark::State& state, const Call& drawn, MakeHost make_host,
                    Compose compose) {
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(1)));
   Call call = drawn;
   double most = 0;
-  measure(state, size_of(state), [&] {
+  measure_with_workers(state, 1, size_of(state), [&] {
     state.PauseTiming();
     call.inputs = drawn.inputs;
     const double at_rest = start_afresh();
@@ -56,7 +53,6 @@ void measure_calls(benchmark::State& state, const Call& drawn, MakeHost make_hos
     state.ResumeTiming();
   });
   state.counters["MB"] = most;
-  platform::set_worker_count(usual);
 }
 
 void hdr_compose(benchmark::State& state) {

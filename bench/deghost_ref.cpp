@@ -2,7 +2,6 @@
 #include "hdr/deghost_ref.h"
 
 #include "bench.h"
-#include "platform/parallel.h"
 #include "scene.h"
 #include "util/planar_image.h"
 
@@ -26,13 +25,10 @@ void deghost_ref(benchmark::State& state) {
       qz_lx_init_deghost_params(qz_lx_deghost_default_config(-2), of_reference, of_dark);
   params.selection_mode = int(state.range(1));
 
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(0)));
-  measure(state, size, [&] {
+  measure_with_workers(state, 0, size, [&] {
     qz_lx_deghost_selection_blend(planes_of(*reference), planes_of(*dark), planes_of(*result),
                                   params);
   });
-  platform::set_worker_count(usual);
 }
 BENCHMARK(deghost_ref)
     ->ArgNames({"workers", "selection"})

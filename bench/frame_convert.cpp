@@ -2,7 +2,6 @@
 #include "util/frame_convert.h"
 
 #include "bench.h"
-#include "platform/parallel.h"
 #include "util/float_image.h"
 
 namespace {
@@ -16,23 +15,11 @@ owned_frame noise_frame(int format) {
   return frame;
 }
 
-template <class Call>
-void measure_with_workers(benchmark::State& state, Call call) {
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(0)));
-  measure(state, photo, call);
-  platform::set_worker_count(usual);
-}
-
-void alone_and_shared(benchmark::internal::Benchmark* run) {
-  run->Arg(0)->Arg(7)->UseRealTime()->Unit(benchmark::kMillisecond);
-}
-
 void nv12_to_planar_and_back_in_place(benchmark::State& state) {
   const owned_frame nv12 = noise_frame(qz_frame_format_nv12);
   qz_frame planar = *nv12;
   planar.format = qz_frame_format_yuv420;
-  measure_with_workers(state, [&] {
+  measure_with_workers(state, 0, photo, [&] {
     convert_nv12_to_yuv420(nv12.get(), &planar);
     convert_nv12_to_yuv420(&planar, nv12.get());
   });
@@ -42,7 +29,7 @@ BENCHMARK(nv12_to_planar_and_back_in_place)->Apply(alone_and_shared);
 void convert_frame(benchmark::State& state, int from, int to) {
   const owned_frame src = noise_frame(from);
   const owned_frame dst = noise_frame(to);
-  measure_with_workers(state, [&] { convert_nv12_to_yuv420(src.get(), dst.get()); });
+  measure_with_workers(state, 0, photo, [&] { convert_nv12_to_yuv420(src.get(), dst.get()); });
 }
 BENCHMARK_CAPTURE(convert_frame, nv12_copy, qz_frame_format_nv12, qz_frame_format_nv12)
     ->Apply(alone_and_shared);
@@ -59,7 +46,7 @@ auto new_float_image() {
 
 void nv12_to_new_floats(benchmark::State& state) {
   const owned_frame frame = noise_frame(qz_frame_format_nv12);
-  measure_with_workers(state, [&] {
+  measure_with_workers(state, 0, photo, [&] {
     auto image = new_float_image();
     qz_lx_convert_qz_frame_to_ovz_yuv_image(frame.get(), &*image);
   });
@@ -69,7 +56,7 @@ BENCHMARK(nv12_to_new_floats)->Apply(alone_and_shared);
 void floats_to_nv12(benchmark::State& state) {
   const owned_frame frame = noise_frame(qz_frame_format_nv12);
   const auto image = new_float_image();
-  measure_with_workers(state,
+  measure_with_workers(state, 0, photo,
                        [&] { qz_lx_convert_ovz_yuv_image_to_qz_frame(&*image, frame.get()); });
 }
 BENCHMARK(floats_to_nv12)->Apply(alone_and_shared);

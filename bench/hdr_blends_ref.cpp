@@ -3,7 +3,6 @@
 #include "bench.h"
 #include "hdr/chroma_blend_ref.h"
 #include "hdr/luma_blend_ref.h"
-#include "platform/parallel.h"
 #include "util/frame.h"
 
 namespace {
@@ -19,10 +18,8 @@ void measure_on_burst(benchmark::State& state, Call call) {
     uint8_t* const data = &bytes[i * bytes.size() / 4];
     frames[i] = {data, 0, size.width, size.height, qz_frame_format_yuv420, size.width, 0};
   }
-  const int usual = platform::worker_count();
-  platform::set_worker_count(state.range(0));
-  measure(state, size, [&] { call(std::span<const qz_frame, 3>(frames, 3), frames[3]); });
-  platform::set_worker_count(usual);
+  measure_with_workers(state, 0, size,
+                       [&] { call(std::span<const qz_frame, 3>(frames, 3), frames[3]); });
 }
 
 void luma_blend_ref(benchmark::State& state) {
@@ -33,7 +30,7 @@ void luma_blend_ref(benchmark::State& state) {
     qz_lx_luma_blend(inputs, levels, kernel_size, 4, 8, tables, output);
   });
 }
-BENCHMARK(luma_blend_ref)->Arg(0)->Arg(7)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(luma_blend_ref)->Apply(alone_and_shared);
 
 void chroma_blend_ref(benchmark::State& state) {
   const qz_lx_chroma_segment segments[] = {{234, 255, 50, 250, -205, 4},
@@ -43,6 +40,6 @@ void chroma_blend_ref(benchmark::State& state) {
     qz_lx_chroma_blend(inputs, luma_of(output), output, segments, tone);
   });
 }
-BENCHMARK(chroma_blend_ref)->Arg(0)->Arg(7)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(chroma_blend_ref)->Apply(alone_and_shared);
 
 }  // namespace

@@ -1,7 +1,6 @@
 // What a composition measures of each post-view.
 #include "bench.h"
 #include "hdr/deghost_params.h"
-#include "platform/parallel.h"
 #include "scene.h"
 #include "util/frame.h"
 
@@ -25,11 +24,9 @@ BENCHMARK(post_view_luma_histogram)->UseRealTime();
 void post_view_rgb_histograms(benchmark::State& state) {
   example::picture view = drawn();
   rgb_histograms histograms;
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(0)));
-  measure(state, post_view, [&] { qz_lx_calc_deghost_rgb_cdf_qz(view.frame(), histograms); });
-  platform::set_worker_count(usual);
+  measure_with_workers(state, 0, post_view,
+                       [&] { qz_lx_calc_deghost_rgb_cdf_qz(view.frame(), histograms); });
 }
-BENCHMARK(post_view_rgb_histograms)->Arg(0)->Arg(7)->UseRealTime();
+BENCHMARK(post_view_rgb_histograms)->Apply(alone_and_shared);
 
 }  // namespace

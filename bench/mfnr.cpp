@@ -2,7 +2,6 @@
 #include "ull/mfnr.h"
 
 #include "bench.h"
-#include "platform/parallel.h"
 
 namespace {
 
@@ -23,16 +22,13 @@ void mfnr(benchmark::State& state) {
 
   mfnr_params params;
   params.luma_noise_levels.level.fill(40);
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(1)));
   const std::vector<uint8_t> second(frames[1].y.data, frames[2].y.data);
-  measure(state, size, [&] {
+  measure_with_workers(state, 1, size, [&] {
     qz_lx_mfnr(params, frames);
     state.PauseTiming();
     std::ranges::copy(second, frames[1].y.data);
     state.ResumeTiming();
   });
-  platform::set_worker_count(usual);
 }
 BENCHMARK(mfnr)
     ->ArgNames({"ghosts%", "workers"})

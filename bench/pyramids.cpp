@@ -1,6 +1,5 @@
 // The pyramids of a 12-megapixel plane. The argument is the number of workers.
 #include "bench.h"
-#include "platform/parallel.h"
 #include "registration/gaussian_pyramid.h"
 #include "registration/laplacian_pyramid.h"
 #include "registration/multires_pyramid.h"
@@ -16,10 +15,7 @@ void measure_on_frame(benchmark::State& state, Call call) {
   std::vector<uint8_t> luma = picture<uint8_t>(size);
   const qz_frame frame = {luma.data(),         0,          size.width, size.height,
                           qz_frame_format_raw, size.width, 0};
-  const int usual = platform::worker_count();
-  platform::set_worker_count(state.range(0));
-  measure(state, size, [&] { call(frame); });
-  platform::set_worker_count(usual);
+  measure_with_workers(state, 0, size, [&] { call(frame); });
 }
 
 void pyramid_multires_mapped(benchmark::State& state) {
@@ -50,9 +46,9 @@ void pyramid_laplacian_and_back(benchmark::State& state) {
   });
 }
 
-BENCHMARK(pyramid_multires_mapped)->Arg(0)->Arg(7)->UseRealTime();
-BENCHMARK(pyramid_multires_over_plane)->Arg(0)->Arg(7)->UseRealTime();
-BENCHMARK(pyramid_gaussian_over_plane)->Arg(0)->Arg(7)->UseRealTime();
-BENCHMARK(pyramid_laplacian_and_back)->Arg(0)->Arg(7)->UseRealTime();
+BENCHMARK(pyramid_multires_mapped)->Apply(alone_and_shared);
+BENCHMARK(pyramid_multires_over_plane)->Apply(alone_and_shared);
+BENCHMARK(pyramid_gaussian_over_plane)->Apply(alone_and_shared);
+BENCHMARK(pyramid_laplacian_and_back)->Apply(alone_and_shared);
 
 }  // namespace

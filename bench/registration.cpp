@@ -1,6 +1,5 @@
 // The registration of a hand-held burst.
 #include "bench.h"
-#include "platform/parallel.h"
 #include "registration/image_registration.h"
 #include "scene.h"
 
@@ -36,22 +35,14 @@ void registration_of_6_frames(benchmark::State& state) {
   int32_t flags[6];
   for (int i = 0; i < 6; i++) list[i] = &(frames[i] = pictures[i].frame());
 
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(0)));
-  measure(state, twelve_megapixels, [&] {
+  measure_with_workers(state, 0, twelve_megapixels, [&] {
     const qz_lx_err status = qz_lx_image_registration(0, list, list, flags);
     state.PauseTiming();
     if (status || std::ranges::count(flags, 1)) state.SkipWithError("A frame was not registered.");
     for (int i = 0; i < 6; i++) std::ranges::copy(burst()[i].bytes, pictures[i].bytes.begin());
     state.ResumeTiming();
   });
-  platform::set_worker_count(usual);
 }
-BENCHMARK(registration_of_6_frames)
-    ->ArgName("workers")
-    ->Arg(0)
-    ->Arg(7)
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
+BENCHMARK(registration_of_6_frames)->Apply(alone_and_shared);
 
 }  // namespace

@@ -17,12 +17,9 @@ void ull_stage(benchmark::State& state, Stage stage) {
   const std::vector<uint8_t> noise = picture<uint8_t>(size);
   const plane<const uint8_t> from = {noise.data(), size.width, size.width, size.height};
   const owned_rgb_planes<uint8_t> to(size);
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(0)));
-  measure(state, size, [&] {
+  measure_with_workers(state, 0, size, [&] {
     stage(yuv_planes{from, from, from}.region(whole), yuv_planes{to.r, to.g, to.b}.region(whole));
   });
-  platform::set_worker_count(usual);
 }
 
 void sce(yuv_planes<const uint8_t> from, yuv_planes<uint8_t> to) { qz_lx_sce({}, from, to); }
@@ -31,7 +28,7 @@ void guided_filter(yuv_planes<const uint8_t> from, yuv_planes<uint8_t> to) {
   qz_lx_guided_filter({1, 1, 100, true, 0, 8, 2}, from.y, to.y);
 }
 
-BENCHMARK_CAPTURE(ull_stage, sce, sce)->Arg(0)->Arg(7)->UseRealTime();
-BENCHMARK_CAPTURE(ull_stage, guided_filter, guided_filter)->Arg(0)->Arg(7)->UseRealTime();
+BENCHMARK_CAPTURE(ull_stage, sce, sce)->Apply(alone_and_shared);
+BENCHMARK_CAPTURE(ull_stage, guided_filter, guided_filter)->Apply(alone_and_shared);
 
 }  // namespace

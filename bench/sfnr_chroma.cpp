@@ -14,16 +14,9 @@ void sfnr_chroma(benchmark::State& state) {
   std::ranges::copy(picture<uint8_t>({input->size, 1}), luma_of(*input).data);
   const owned_plane noise_map = qz_lx_float_plane_alloc(grid_of(*input, 8), 1e-4f);
 
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(0)));
-  measure(state, size, [&] { qz_lx_sfnr_chroma_run({}, *input, noise_map, *output); });
-  platform::set_worker_count(usual);
+  measure_with_workers(state, 0, size,
+                       [&] { qz_lx_sfnr_chroma_run({}, *input, noise_map, *output); });
 }
-BENCHMARK(sfnr_chroma)
-    ->ArgName("workers")
-    ->Arg(0)
-    ->Arg(7)
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
+BENCHMARK(sfnr_chroma)->Apply(alone_and_shared);
 
 }  // namespace

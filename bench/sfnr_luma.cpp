@@ -12,14 +12,11 @@ void sfnr_luma(benchmark::State& state) {
   const auto noise_map = qz_lx_float_plane_alloc({size.width / 8, size.height / 8}, 1e-4f);
   qz_lx_sfnr_luma_settings settings;
   qz_lx_init_sfnr_luma_settings(settings);
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(0)));
-  measure(state, size, [&] {
+  measure_with_workers(state, 0, size, [&] {
     qz_lx_sfnr_luma_run(settings, {src.data(), size.width, size.width, size.height}, noise_map,
                         dst);
   });
-  platform::set_worker_count(usual);
 }
-BENCHMARK(sfnr_luma)->ArgName("workers")->Arg(0)->Arg(7)->UseRealTime();
+BENCHMARK(sfnr_luma)->Apply(alone_and_shared);
 
 }  // namespace

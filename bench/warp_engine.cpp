@@ -2,7 +2,6 @@
 #include "registration/warp_engine.h"
 
 #include "bench.h"
-#include "platform/parallel.h"
 
 namespace {
 
@@ -21,18 +20,10 @@ void reference_warp(benchmark::State& state) {
   const owned_engine engine = qz_lx_warp_create_ref(&context, &frame, &frame, &motion, {2, 3, 4});
   engine.init();
 
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(0)));
-  measure(state, size, [&] {
+  measure_with_workers(state, 0, size, [&] {
     if (engine.process()) state.SkipWithError("The frame was not warped.");
   });
-  platform::set_worker_count(usual);
 }
-BENCHMARK(reference_warp)
-    ->ArgName("workers")
-    ->Arg(0)
-    ->Arg(7)
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
+BENCHMARK(reference_warp)->Apply(alone_and_shared);
 
 }  // namespace

@@ -1,7 +1,6 @@
 // The merge of version 2. Its time does not depend on what the frames show.
 #include "ull/wfb.h"
 #include "bench.h"
-#include "platform/parallel.h"
 #include "util/frame.h"
 
 namespace {
@@ -16,11 +15,9 @@ void wfb(benchmark::State& state) {
   }
   qz_lx_matrix noise_map = *qz_lx_matrix_alloc(size.width / 8, size.height / 8);
 
-  const int usual = platform::worker_count();
-  platform::set_worker_count(int(state.range(1)));
-  measure(state, size,
-          [&] { qz_lx_wfb_run({}, std::span(frames).subspan(1), frames[0], noise_map); });
-  platform::set_worker_count(usual);
+  measure_with_workers(state, 1, size, [&] {
+    qz_lx_wfb_run({}, std::span(frames).subspan(1), frames[0], noise_map);
+  });
 }
 BENCHMARK(wfb)
     ->ArgNames({"frames", "workers"})
