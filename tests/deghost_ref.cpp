@@ -323,9 +323,7 @@ TEST(deghost_ref, dumps_its_steps) {
   const frame_pair frames(roll, {8, 6});
   const auto dumps_at = [&](int level) {
     const test_folder folder;
-    qz_lx_log_config config = {.log_frame_level = level};
-    folder.file("").copy(config.dirname, sizeof config.dirname - 1);
-    const test_log log(config);
+    const test_log log(dumping_into(folder, level));
     frames.deghost(picture({8, 6}), some_params(roll, -2, 0, 1));
     std::set<std::string> names;
     for (const auto& file : std::filesystem::directory_iterator(folder.file(""))) {

@@ -2,12 +2,9 @@
 #include "util/float_image.h"
 
 #include "plain_colors.h"
+#include "plain_floats.h"
 
 namespace {
-
-ovz_yuv_image image_for(const qz_frame& frame) {
-  return *qz_lx_ovz_yuv_image_alloc(frame.width, frame.height, frame.width / 2, frame.height / 2);
-}
 
 plain_picture picture_of(const qz_frame& frame) {
   const plane<uint8_t> luma = luma_of(frame);

@@ -53,9 +53,7 @@ std::set<std::string> failures_of(const test_frame& blank, Blend blend) {
 template <class Blend>
 std::set<std::string> dumps_of(int level, Blend blend) {
   const test_folder folder;
-  qz_lx_log_config config = {.log_frame_level = level};
-  std::strcpy(config.dirname, folder.file("").c_str());
-  const test_log log(config);
+  const test_log log(dumping_into(folder, level));
   blend();
   const std::string prefix = "IMG_" + qz_lx_log_get_timestamp() + "_";
   std::set<std::string> names;

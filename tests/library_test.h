@@ -85,6 +85,13 @@ class failing_allocation {
   const ruk_memory_hooks hooks = ruk_memory;
 };
 
+// The configuration of a log whose dumps, up to a level, go into the folder.
+inline qz_lx_log_config dumping_into(const test_folder& folder, int level) {
+  qz_lx_log_config config = {.log_frame_level = level};
+  folder.file("").copy(config.dirname, sizeof config.dirname - 1);
+  return config;
+}
+
 // While it lives, the library logs: lines read "[module:function:] message".
 class test_log {
  public:

@@ -230,9 +230,7 @@ TEST(mfnr, equals_its_plain_steps_and_writes_only_the_second_frame) {
 
 TEST(mfnr, dumps_every_step) {
   const test_folder folder;
-  qz_lx_log_config config = {.log_frame_level = 1};
-  std::strcpy(config.dirname, folder.file("").c_str());
-  const test_log log(config);
+  const test_log log(dumping_into(folder, 1));
   const burst shots({204, 130}, 3);
   const auto made = plain_mfnr(usual_params(), shots);
   ASSERT_EQ(qz_lx_mfnr(usual_params(), shots.frames), QZ_LX_ALGO_OK);

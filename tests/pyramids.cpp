@@ -241,9 +241,7 @@ TEST(Pyramids, ReconstructionRoundsToEvenAndClampsEveryLevelButTheTop) {
 
 TEST(Pyramids, ReconstructionDumpsTheBandBelowLevelZero) {
   const test_folder folder;
-  qz_lx_log_config config = {.log_frame_level = 3};
-  std::strcpy(config.dirname, folder.file("").c_str());
-  const test_log log(config);
+  const test_log log(dumping_into(folder, 3));
   const framed_pyramid<int16_t> details({4, 2}, 2, five_taps);
   for (int k = 0; k < 2; k++) fill_plane(details[k], 4 * 'a');
   const owned_plane<uint8_t> output(4, 2);

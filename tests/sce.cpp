@@ -216,10 +216,7 @@ TEST(sce, lifts_shadows_and_more_so_in_the_dark) {
 
 TEST(sce, dumps_the_steps_of_a_tile) {
   const test_folder folder;
-  qz_lx_log_config config;
-  std::strcpy(config.dirname, folder.file("").c_str());
-  config.log_frame_level = 2;
-  const test_log log(config);
+  const test_log log(dumping_into(folder, 2));
   dice roll;
   const picture src(roll, 70, 40);
   enhanced({.roi_ratio = 1}, src);

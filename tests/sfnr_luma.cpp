@@ -1,7 +1,7 @@
 // The spatial noise reduction of luma, against its arithmetic pixel by pixel, and its engine.
 #include <numeric>
 
-#include "library_test.h"
+#include "plain_floats.h"
 #include "ull/float_plane.h"
 #include "ull/float_resample.h"
 #include "ull/noise.h"
@@ -226,16 +226,10 @@ TEST(sfnr_luma_engine, says_what_it_refuses) {
 TEST(sfnr_luma_engine, writes_nothing_without_memory) {
   dice roll;
   const qz_lx_matrix map = random_noise_map(roll, 2, 5);
-  const test_frame input(roll, 16, 40, 16), output(roll, 16, 40, 16), before = output;
+  const test_frame input(roll, 16, 40, 16), output(roll, 16, 40, 16);
   const owned_engine engine = qz_lx_sfnr_luma_create_cpu(&input, &map, &output, &tuning);
   engine.init();
-  for (int index = 0;; index++) {
-    const failing_allocation failure(index);
-    const qz_lx_err status = engine.process();
-    ASSERT_EQ(status, failure.happened() ? QZ_LX_ERR_NO_MEMORY : QZ_LX_ERR_NONE);
-    if (!failure.happened()) break;
-    EXPECT_EQ(output.bytes, before.bytes);
-  }
+  fails_cleanly_without_memory(output, [&] { return engine.process(); });
 }
 
 }  // namespace
