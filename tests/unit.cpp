@@ -40,25 +40,29 @@ bool was_logged(const std::string& text) {
 
 scene::area all_of(const picture& image) { return {0, 0, image.width, image.height}; }
 
-// Runs live(unit) with every call of its life failing in turn, and every run stalling.
-template <class Live>
-void with_every_fault(Live live) {
-  lines calls;
-  {
-    fake_unit unit;
-    live(unit);
-    calls = unit.calls;
-  }
-  for (size_t call = 0; call < calls.size(); call++) {
-    for (const int code : {-5, 7, 0}) {
-      if (code == 0 && !calls[call].starts_with("wait")) continue;
+// The parameter is what a failing call answers; with 0 a run stalls.
+class faulty_unit : public testing::TestWithParam<int> {
+ protected:
+  // Runs live(unit) without a fault, and then with one in each call of its life in turn.
+  template <class Live>
+  static void with_every_fault(Live live) {
+    lines calls;
+    {
       fake_unit unit;
-      SCOPED_TRACE(testing::Message() << "call " << call << " answers " << code);
-      unit.planned = {call, code};
+      live(unit);
+      calls = unit.calls;
+    }
+    for (size_t call = 0; call < calls.size(); call++) {
+      if (GetParam() == 0 && !calls[call].starts_with("wait")) continue;
+      fake_unit unit;
+      SCOPED_TRACE(testing::Message() << "call " << call);
+      unit.planned = {call, GetParam()};
       live(unit);
     }
   }
-}
+};
+
+INSTANTIATE_TEST_SUITE_P(code, faulty_unit, testing::Values(-5, 7, 0));
 
 // Whether the step has met the fault. It is then spent.
 template <class Step>
@@ -119,7 +123,7 @@ TEST(hdr_on_the_unit, is_the_reference_to_the_byte_where_nothing_is_warped) {
   EXPECT_EQ(std::ranges::count(unit.opened, "warping_v2_rhm21_7731"), 0);
 }
 
-TEST(hdr_on_the_unit, falls_back_whichever_call_fails_and_then_composes_again) {
+TEST_P(faulty_unit, hdr_falls_back_whichever_call_fails_and_then_composes_again) {
   const hdr_call drawn(scene::bracket(160, 120));
   std::optional<picture> whole;
   with_every_fault([&](fake_unit& unit) {
@@ -220,7 +224,7 @@ TEST(ull_on_the_unit, makes_whole_pictures_of_small_frames_and_of_any_that_are_l
   }
 }
 
-TEST(ull_on_the_unit, tells_whichever_call_fails_and_then_composes_again) {
+TEST_P(faulty_unit, ull_tells_whichever_call_fails_and_then_composes_again) {
   const night_call drawn(scene::night(520, 96, 2));
   std::optional<picture> whole;
   with_every_fault([&](fake_unit& unit) {
