@@ -236,7 +236,7 @@ TEST(kit_arith, division_tells_level_sse2_apart_and_warns_of_zero) {
       {5, 2, 0, 2, 2},          {1, 3, -13, 2731, 2731}, {1, 65535, -31, 32768, 32769},
       {7, 0, 17, 65535, 65535}, {0, 0, -32, 0, 0},
   };
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (const auto& q : quotients) {
       // In the first of two rows, among harmless neighbours.
       std::vector<uint16_t> divisors(80, 1), image(80, q.dividend);
@@ -244,7 +244,7 @@ TEST(kit_arith, division_tells_level_sse2_apart_and_warns_of_zero) {
       EXPECT_EQ(ruk_div_16u_c1_sfs(divisors.data(), 80, image.data(), 80, image.data(), 80, {35, 2},
                                    q.scale),
                 q.divisor == 0 ? rukStsDivByZero : rukStsNoErr);
-      EXPECT_EQ(image[5], column == ruk_cpu_sse2 ? q.at_sse2 : q.above) << q.dividend;
+      EXPECT_EQ(image[5], cpu == ruk_cpu_sse2 ? q.at_sse2 : q.above) << q.dividend;
     }
   });
 }

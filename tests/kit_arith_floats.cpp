@@ -1,5 +1,5 @@
 // The float functions: their values, their special cases, and what tells the levels apart.
-#include <immintrin.h>
+#include <xmmintrin.h>
 
 #include <algorithm>
 #include <array>
@@ -176,10 +176,10 @@ TEST(kit_arith, float_quotients_are_estimated_in_the_groups_of_their_level) {
   const auto divide = [&](float* divisors, int len) {
     ruk_div_32f(divisors, dividends.data(), divisors, len);
   };
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (const auto& [level, expected] : groupings) {
       // The estimate of so small a reciprocal is 0.
-      if (level == column) expect_grouping(expected, divide, 0x1p127f, 1);
+      if (level == cpu) expect_grouping(expected, divide, 0x1p127f, 1);
     }
   });
 }
@@ -206,10 +206,10 @@ TEST(kit_arith, float_roots_are_estimated_in_the_groups_of_their_level) {
       {ruk_cpu_avx2, "0eeeeee................................e0e"},
   };
   const auto root = [](float* vector, int len) { ruk_sqrt_32f(vector, vector, len); };
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     const float argument = hard_root();
     for (const auto& [level, expected] : groupings) {
-      if (level == column) expect_grouping(expected, root, argument, std::sqrt(argument));
+      if (level == cpu) expect_grouping(expected, root, argument, std::sqrt(argument));
     }
   });
 }
@@ -219,14 +219,14 @@ TEST(kit_arith, float_division_by_zero_follows_the_dividend) {
                                        0x7FC00000, 0x7FBFFFFF, 0x7FBFFFFF};
   const floats divisors = {-0.f, 0, 0, 0, 1, 1, 1, NAN};
   const floats dividends = {5, -3, 0, NAN, 1, 1, 1, 1};
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     floats dst(8);
     EXPECT_EQ(ruk_div_32f_c1(divisors.data(), 16, dividends.data(), 16, dst.data(), 16, {4, 2}),
               rukStsDivByZero);
     EXPECT_EQ(dst[0], INFINITY);
     EXPECT_EQ(dst[1], -INFINITY);
-    EXPECT_EQ(bits(dst[2]), nan_of_level[column]);
-    EXPECT_EQ(bits(dst[3]), nan_of_level[column]);
+    EXPECT_EQ(bits(dst[2]), nan_of_level[cpu]);
+    EXPECT_EQ(bits(dst[3]), nan_of_level[cpu]);
     EXPECT_TRUE(std::isnan(dst[7]));
     EXPECT_EQ(ruk_div_32f(&divisors[4], &dividends[4], dst.data(), 4), rukStsNoErr);
   });
@@ -242,7 +242,7 @@ answer answer_to(Function function, float argument) {
 }
 
 TEST(kit_arith, float_roots_of_special_values) {
-  at_every_level([](ruk_cpu_column column) {
+  at_every_level([](ruk_cpu_column cpu) {
     const auto root = [](float argument) { return answer_to(ruk_sqrt_32f, argument); };
     const answer refused = {0xFFC00000, rukStsSqrtNegArg};
     EXPECT_EQ(root(-1), refused);
@@ -250,8 +250,8 @@ TEST(kit_arith, float_roots_of_special_values) {
     EXPECT_EQ(root(-0.f), answer(bits(-0.f), rukStsNoErr));
     EXPECT_EQ(root(0x1p-140f), answer(bits(0x1p-70f), rukStsNoErr));
     EXPECT_EQ(root(INFINITY), answer(bits(INFINITY), rukStsNoErr));
-    const answer passed = {0xFFC00123, column == ruk_cpu_avx ? rukStsSqrtNegArg : rukStsNoErr};
-    EXPECT_EQ(root(with_bits(0xFFC00123)), column == ruk_cpu_sse2 ? refused : passed);
+    const answer passed = {0xFFC00123, cpu == ruk_cpu_avx ? rukStsSqrtNegArg : rukStsNoErr};
+    EXPECT_EQ(root(with_bits(0xFFC00123)), cpu == ruk_cpu_sse2 ? refused : passed);
   });
 }
 
@@ -267,11 +267,11 @@ TEST(kit_arith, logarithms_of_special_values) {
       {-0.f, {bits(-INFINITY), rukStsLnZeroArg}},
       {-INFINITY, {0xFFC00000, rukStsLnNegArg}},
   };
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (const auto& [argument, expected] : known) {
       EXPECT_EQ(answer_to(ruk_ln_32f, argument), expected) << argument;
     }
-    const bool baseline = column == ruk_cpu_sse2;
+    const bool baseline = cpu == ruk_cpu_sse2;
     EXPECT_EQ(answer_to(ruk_ln_32f, with_bits(0xFFC00123)).first,
               baseline ? 0x7FC00000 : 0xFFC00123);
     floats both = {-1, 0, 1};
@@ -288,12 +288,12 @@ TEST(kit_arith, last_bits_tell_the_logarithms_of_the_levels_apart) {
       {171 / 1024.f, 0xBFE51870, 0xBFE51870, 0xBFE51870, 0xBFE5186F},
       {189 / 1024.f, 0xBFD848E7, 0xBFD848E7, 0xBFD848E6, 0xBFD848E7},
   };
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (const auto& l : logarithms) {
-      const uint32_t expected = column == ruk_cpu_sse2   ? l.by_library
-                                : column == ruk_cpu_sse3 ? l.by_table
-                                : column == ruk_cpu_avx2 ? l.fused
-                                                         : l.by_polynomial;
+      const uint32_t expected = cpu == ruk_cpu_sse2   ? l.by_library
+                                : cpu == ruk_cpu_sse3 ? l.by_table
+                                : cpu == ruk_cpu_avx2 ? l.fused
+                                                      : l.by_polynomial;
       EXPECT_EQ(answer_to(ruk_ln_32f, l.argument).first, expected) << l.argument;
     }
   });
@@ -301,10 +301,10 @@ TEST(kit_arith, last_bits_tell_the_logarithms_of_the_levels_apart) {
 
 TEST(kit_arith, float_squares_round_their_steps_down_below_avx) {
   const floats src = {3, 2, 0};  // from its seventh byte on it reads as a denormal
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     floats dst(2);
     ruk_sqr_32f_c1(src.data(), 6, dst.data(), 4, {1, 2});
-    EXPECT_EQ(dst, (floats{9, column < ruk_cpu_avx ? 4.f : 0.f}));
+    EXPECT_EQ(dst, (floats{9, cpu < ruk_cpu_avx ? 4.f : 0.f}));
   });
 }
 
@@ -321,8 +321,8 @@ TEST(kit_arith, roots_and_logarithms_keep_their_exceptions_from_the_caller) {
     _mm_setcsr(own);
     return word;
   };
-  at_every_level([&](ruk_cpu_column column) {
-    if (column == ruk_cpu_sse2) return;
+  at_every_level([&](ruk_cpu_column cpu) {
+    if (cpu == ruk_cpu_sse2) return;
     EXPECT_EQ(after(ruk_sqrt_32f, trapping), trapping);
     EXPECT_EQ(after(ruk_sqrt_32f, masked | _MM_EXCEPT_DIV_ZERO), masked | _MM_EXCEPT_DIV_ZERO);
     EXPECT_EQ(after(ruk_ln_32f, trapping | _MM_EXCEPT_OVERFLOW), trapping | _MM_EXCEPT_OVERFLOW);

@@ -12,11 +12,11 @@ namespace {
 // Sizes of which some are odd, each with the part that holds whole blocks of 2 x 2 pixels.
 template <class Body>
 void for_some_sizes(Body body) {
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     dice roll;
     for (int i = 0; i < 40; i++) {
       const ruk_size roi = {roll.between(2, 200), roll.between(2, 7)};
-      body(column, roll, roi, ruk_size{roi.width / 2 * 2, roi.height / 2 * 2});
+      body(cpu, roll, roi, ruk_size{roi.width / 2 * 2, roi.height / 2 * 2});
     }
   });
 }
@@ -57,8 +57,8 @@ TEST(kit_color, unpacks_422_into_420) {
   });
 }
 
-std::array<int, 3> rgb_of(int y, int u, int v, ruk_cpu_column column) {
-  const int half = column == ruk_cpu_sse2 ? 32768 : 0;
+std::array<int, 3> rgb_of(int y, int u, int v, ruk_cpu_column cpu) {
+  const int half = cpu == ruk_cpu_sse2 ? 32768 : 0;
   const auto channel = [=](int offset) { return std::clamp((y * 65536 + offset) >> 16, 0, 255); };
   return {channel(74711 * (v - 128) + half), channel(-25821 * (u - 128) - 38076 * (v - 128)),
           channel(133169 * (u - 128) + half)};
@@ -68,7 +68,7 @@ TEST(kit_color, turns_yuv_into_rgb) {
   EXPECT_EQ(rgb_of(100, 200, 50, ruk_cpu_avx2), (std::array{11, 116, 246}));
   EXPECT_EQ(rgb_of(100, 128, 132, ruk_cpu_avx2), (std::array{104, 97, 100}));
   EXPECT_EQ(rgb_of(100, 128, 132, ruk_cpu_sse2), (std::array{105, 97, 100}));
-  for_some_sizes([](ruk_cpu_column column, dice& roll, ruk_size roi, ruk_size even) {
+  for_some_sizes([](ruk_cpu_column cpu, dice& roll, ruk_size roi, ruk_size even) {
     test_image<uint8_t> luma(roll, even.width, even.height);
     test_image<uint8_t> u(roll, even.width / 2, even.height / 2);
     test_image<uint8_t> v(roll, even.width / 2, even.height / 2);
@@ -81,7 +81,7 @@ TEST(kit_color, turns_yuv_into_rgb) {
               odd ? rukStsDoubleSize : rukStsNoErr);
     for (int y = 0; y < even.height; y++) {
       for (int x = 0; x < even.width; x++) {
-        const auto expected = rgb_of(luma.at(x, y), u.at(x / 2, y / 2), v.at(x / 2, y / 2), column);
+        const auto expected = rgb_of(luma.at(x, y), u.at(x / 2, y / 2), v.at(x / 2, y / 2), cpu);
         for (int k = 0; k < 3; k++) ASSERT_EQ(rgb.at(x, 3 * y + k), expected[k]);
       }
     }
@@ -92,14 +92,14 @@ TEST(kit_color, turns_yuv_into_rgb) {
 // The first row makes ties, the second saturates, the third shows the order of the additions.
 constexpr float matrix[3][4] = {{1, 0, 0, 0.5}, {0.5, -1.7, 1.2, -9}, {0.299, 0.587, 0.114, 0.3}};
 
-int16_t transformed(const float (&m)[4], float a, float b, float c, ruk_cpu_column column) {
-  const float sum = column == ruk_cpu_sse2 ? ((m[0] * a + m[3]) + m[1] * b) + m[2] * c
-                                           : (m[3] + m[0] * a) + (m[2] * c + m[1] * b);
+int16_t transformed(const float (&m)[4], float a, float b, float c, ruk_cpu_column cpu) {
+  const float sum = cpu == ruk_cpu_sse2 ? ((m[0] * a + m[3]) + m[1] * b) + m[2] * c
+                                        : (m[3] + m[0] * a) + (m[2] * c + m[1] * b);
   return std::lrint(std::clamp(sum, -32768.0f, 32767.0f));
 }
 
 TEST(kit_color, applies_a_matrix_in_any_rounding_mode) {
-  for_some_sizes([](ruk_cpu_column column, dice& roll, ruk_size roi, ruk_size) {
+  for_some_sizes([](ruk_cpu_column cpu, dice& roll, ruk_size roi, ruk_size) {
     test_image<int16_t> from(roll, roi.width, 3 * roi.height);  // the planes' rows take turns
     test_image<int16_t> apart(roll, roi.width, 3 * roi.height);
     const test_image<int16_t> before = from;
@@ -114,7 +114,7 @@ TEST(kit_color, applies_a_matrix_in_any_rounding_mode) {
     for (int y = 0; y < 3 * roi.height; y++) {
       for (int x = 0; x < roi.width; x++) {
         const auto plane = [&](int k) { return before.at(x, y / 3 * 3 + k); };
-        ASSERT_EQ(to.at(x, y), transformed(matrix[y % 3], plane(0), plane(1), plane(2), column));
+        ASSERT_EQ(to.at(x, y), transformed(matrix[y % 3], plane(0), plane(1), plane(2), cpu));
       }
     }
     ASSERT_TRUE(to.surroundings_are_untouched());

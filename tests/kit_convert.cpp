@@ -1,5 +1,5 @@
 // Conversions between element types, and ramps.
-#include <immintrin.h>
+#include <xmmintrin.h>
 
 #include <cmath>
 #include <limits>
@@ -158,7 +158,7 @@ TEST(kit_convert, floats_to_32s) {
       {1, 200, 0, 0, 0},
       {-1, -200, lowest, lowest, lowest},
   };
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (const auto& row : rows) {
       SCOPED_TRACE(row.value);
       const int32_t expected[] = {row.zero, row.even, row.away, row.away};
@@ -172,10 +172,9 @@ TEST(kit_convert, floats_to_32s) {
     EXPECT_EQ(converted(ruk_convert_64f32s_sfs, 0.49999999999999994, 2, 0), 1);
     EXPECT_EQ(converted(ruk_convert_32f32s_sfs, 0.49999997f, 2, 0), 0);
     // The factor 2^-127 is subnormal, and some levels make it 0.
-    const bool writes_exponent = column == ruk_cpu_ssse3 || column == ruk_cpu_avx2;
+    const bool writes_exponent = cpu == ruk_cpu_ssse3 || cpu == ruk_cpu_avx2;
     EXPECT_EQ(converted(ruk_convert_32f32s_sfs, 0x1p127f, 0, 127), writes_exponent ? 0 : 1);
-    EXPECT_EQ(converted(ruk_convert_64f32s_sfs, 1e300, 1, 200),
-              column == ruk_cpu_ssse3 ? highest : 0);
+    EXPECT_EQ(converted(ruk_convert_64f32s_sfs, 1e300, 1, 200), cpu == ruk_cpu_ssse3 ? highest : 0);
   });
 }
 
@@ -210,15 +209,15 @@ TEST(kit_convert, what_is_no_number_differs_between_levels) {
       {{low, low, high, high}, {0, 0, high, low}, {0, 0, 32767, 32767}},
       {{low, low, high, high}, {high, low, high, low}, {-32768, -32768, -32768, -32768}},
   };
-  at_every_level([&](ruk_cpu_column column) {
-    EXPECT_TRUE(of(ruk_convert_64f32s_sfs, nan) == expected[column].from_64f);
-    EXPECT_TRUE(of(ruk_convert_32f32s_sfs, float(nan)) == expected[column].from_32f);
-    EXPECT_TRUE(of(to_16s, float(nan)) == expected[column].to_16s);
+  at_every_level([&](ruk_cpu_column cpu) {
+    EXPECT_TRUE(of(ruk_convert_64f32s_sfs, nan) == expected[cpu].from_64f);
+    EXPECT_TRUE(of(ruk_convert_32f32s_sfs, float(nan)) == expected[cpu].from_32f);
+    EXPECT_TRUE(of(to_16s, float(nan)) == expected[cpu].to_16s);
     const int32_t of_short_nan = converted(ruk_convert_64f32s_sfs, short_nan, 1, 0);
-    EXPECT_EQ(of_short_nan, column == ruk_cpu_ssse3 ? high : expected[column].from_64f.even);
+    EXPECT_EQ(of_short_nan, cpu == ruk_cpu_ssse3 ? high : expected[cpu].from_64f.even);
     // Zero times an infinite factor
     const int32_t of_product = converted(ruk_convert_32f32s_sfs, 0.0f, 1, -200);
-    EXPECT_EQ(of_product, column == ruk_cpu_ssse3 ? high : low);
+    EXPECT_EQ(of_product, cpu == ruk_cpu_ssse3 ? high : low);
   });
 }
 
@@ -226,8 +225,8 @@ TEST(kit_convert, keeps_the_callers_rounding) {
   const unsigned before = _mm_getcsr();
   const float value = 3e9f;
   int32_t result;
-  at_every_level([&](ruk_cpu_column column) {
-    if (column == ruk_cpu_sse2) return;  // rounds as the caller does and raises its flags
+  at_every_level([&](ruk_cpu_column cpu) {
+    if (cpu == ruk_cpu_sse2) return;  // rounds as the caller does and raises its flags
     const unsigned upward = (before & ~0x603Fu) | 0x4000;
     _mm_setcsr(upward);
     ruk_convert_32f32s_sfs(&value, &result, 1, ruk_round_nearest_even, 0);
@@ -239,7 +238,7 @@ TEST(kit_convert, keeps_the_callers_rounding) {
 
 TEST(kit_convert, ramps) {
   std::vector<int32_t> steep(21474838);
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (int offset = 0; offset < 4; offset++) {  // of the destination from a 16-byte boundary
       alignas(16) int32_t numbers[300];
       alignas(16) float floats[300];
@@ -260,8 +259,8 @@ TEST(kit_convert, ramps) {
       EXPECT_EQ(ramp(3e9, 1), std::vector<int32_t>(10, highest));
       EXPECT_EQ(ramp(0, std::nan("")), std::vector<int32_t>(10, lowest));
       const std::vector<int32_t> halves = ramp(0.5, 1);
-      EXPECT_EQ(halves[0], column == ruk_cpu_sse2 ? 1 : 0);
-      EXPECT_EQ(halves[2], column == ruk_cpu_sse2 ? 3 : 2);
+      EXPECT_EQ(halves[0], cpu == ruk_cpu_sse2 ? 1 : 0);
+      EXPECT_EQ(halves[2], cpu == ruk_cpu_sse2 ? 3 : 2);
       const std::vector<int32_t> end = ramp(highest - 647, 100);
       EXPECT_EQ(end[6], highest - 47);
       EXPECT_EQ(end[7], highest);
@@ -278,13 +277,13 @@ TEST(kit_convert, ramps) {
 TEST(kit_convert, checks_its_arguments) {
   uint16_t src[4] = {};
   uint8_t dst[4] = {};
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     constexpr ruk_size none = {0, 1}, one = {1, 1};
     EXPECT_EQ(ruk_convert_16u8u_c1(nullptr, 0, dst, 1, none), rukStsNullPtrErr);
     EXPECT_EQ(ruk_convert_16u8u_c1(src, 0, dst, 1, none), rukStsSizeErr);
     EXPECT_EQ(ruk_convert_16u8u_c1(src, 0, dst, 1, one), rukStsStepErr);
     EXPECT_EQ(ruk_convert_16u8u_c3(nullptr, 6, dst, 3, none),
-              column == ruk_cpu_avx2 ? rukStsSizeErr : rukStsNullPtrErr);
+              cpu == ruk_cpu_avx2 ? rukStsSizeErr : rukStsNullPtrErr);
     EXPECT_EQ(ruk_scale_16u8u_c1(src, 2, dst, 0, one, ruk_hint_fast), rukStsStepErr);
     int32_t wide = 70000;
     uint16_t narrow = 0;

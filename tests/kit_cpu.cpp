@@ -35,7 +35,7 @@ TEST(kit_cpu, classifies_by_features) {
     const char* name;
     uint32_t highest_leaf, leaf1_ecx, leaf7_ebx;
     uint64_t state;
-    ruk_cpu_column column;
+    ruk_cpu_column cpu;
   } processors[] = {
       {"nothing", 7, 0, 0, 0, ruk_cpu_sse2},
       {"SSE3", 7, sse3, 0, 0, ruk_cpu_sse3},
@@ -56,7 +56,7 @@ TEST(kit_cpu, classifies_by_features) {
               {{1, 0}, {0, 0, processor.leaf1_ecx, 0}},
               {{7, 0}, {0, processor.leaf7_ebx, 0, 0}}};
     state = processor.state;
-    EXPECT_EQ(ruk_classify(ruk_features_of(fake)).column, processor.column) << processor.name;
+    EXPECT_EQ(ruk_classify(ruk_features_of(fake)).cpu, processor.cpu) << processor.name;
   }
 }
 
@@ -73,7 +73,7 @@ TEST(kit_cpu, identifies_this_processor) {
 
   const ruk_status status = ruk_init_cpu_dispatch();
   EXPECT_TRUE(status == rukStsNoErr || status == rukStsNonTarvoCpu);
-  EXPECT_EQ(ruk_dispatch_index, ruk_classify(features).column);
+  EXPECT_EQ(ruk_dispatch_index, ruk_classify(features).cpu);
   ruk_dispatch_index = ruk_cpu_sse2;
 }
 
@@ -119,7 +119,7 @@ TEST(kit_cpu, large_calls_write_past_the_caches) {
   };
   const struct {
     ruk_traffic traffic;
-    ruk_cpu_column column;
+    ruk_cpu_column cpu;
     size_t moved, row;
     ruk_cache_sizes caches;
     bool streams;
@@ -146,9 +146,8 @@ TEST(kit_cpu, large_calls_write_past_the_caches) {
       {ruk_traffic_fill_image, ruk_cpu_avx, 1 << 20, 1024, megabytes(1), true},
   };
   for (const auto& call : calls) {
-    EXPECT_EQ(ruk_streams(call.traffic, call.column, call.moved, call.row, call.caches),
-              call.streams)
-        << "traffic " << call.traffic << ", column " << call.column << ", " << call.moved;
+    EXPECT_EQ(ruk_streams(call.traffic, call.cpu, call.moved, call.row, call.caches), call.streams)
+        << "traffic " << call.traffic << ", level " << call.cpu << ", " << call.moved;
   }
 }
 

@@ -49,8 +49,8 @@ TEST(kit_histogram, spaces_levels_evenly) {
     EXPECT_EQ(made.status, c.status);
     EXPECT_EQ(made.levels, c.levels);
   }
-  at_every_level([](ruk_cpu_column column) {
-    EXPECT_EQ(histogram(ruk_16s, -40, -12, 36).levels[30], column == ruk_cpu_avx2 ? -15 : -16);
+  at_every_level([](ruk_cpu_column cpu) {
+    EXPECT_EQ(histogram(ruk_16s, -40, -12, 36).levels[30], cpu == ruk_cpu_avx2 ? -15 : -16);
   });
 }
 

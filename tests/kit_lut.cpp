@@ -40,8 +40,8 @@ TEST(kit_lut, maps_intervals_to_values) {
 }
 
 TEST(kit_lut, searches_small_images_and_allocates_for_large_ones) {
-  at_every_level([](ruk_cpu_column column) {
-    const int most_searched = column == ruk_cpu_sse2 ? 6400 : 4096;
+  at_every_level([](ruk_cpu_column cpu) {
+    const int most_searched = cpu == ruk_cpu_sse2 ? 6400 : 4096;
     const int32_t levels[] = {0, 100, 50, 200};
     const int32_t values[] = {1, 2, 3};
     std::vector<uint16_t> src(most_searched + 1, 75), dst(src.size());
@@ -60,7 +60,7 @@ TEST(kit_lut, searches_small_images_and_allocates_for_large_ones) {
 }
 
 TEST(kit_lut, interpolates_inside_intervals) {
-  at_every_level([](ruk_cpu_column column) {
+  at_every_level([](ruk_cpu_column cpu) {
     const struct {
       points levels, values;
       uint8_t pixel;
@@ -76,7 +76,7 @@ TEST(kit_lut, interpolates_inside_intervals) {
         {{-100, 1}, {7, 200}, 0, 7},  // a single entry is not interpolated
         {{0, 10}, {INT32_MIN, INT32_MAX}, 1, 0},
         {{0, 10}, {INT32_MIN, INT32_MAX}, 9, 255},
-        {{0, 12}, {10, 0}, 9, column == ruk_cpu_avx2 ? 2 : 3},  // fused
+        {{0, 12}, {10, 0}, 9, cpu == ruk_cpu_avx2 ? 2 : 3},  // fused
     };
     for (const auto& c : cases) {
       uint8_t x = c.pixel;

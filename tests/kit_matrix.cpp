@@ -200,14 +200,14 @@ TEST(kit_matrix, tells_singular_matrices) {
       {{not_a_number}, true},
       {diagonal({1, not_a_number, 1}), false},
   };
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (int spacing : {1, 2}) {
       for (const auto& c : cases) {
         EXPECT_EQ(inverse_of(c.a, spacing).empty(), c.singular) << testing::PrintToString(c.a);
       }
       // The whole determinant is large enough; that of the core which pivots leave is not.
       const values badly_scaled = diagonal({1e20, 1e-10, 1e-10, 1e-10, 1e-10});
-      EXPECT_EQ(inverse_of(badly_scaled, spacing).empty(), spacing == 1 && column != ruk_cpu_sse2);
+      EXPECT_EQ(inverse_of(badly_scaled, spacing).empty(), spacing == 1 && cpu != ruk_cpu_sse2);
     }
   });
 }
@@ -326,7 +326,7 @@ struct digest {
 TEST(kit_matrix, keeps_the_orders_of_sums_in_products) {
   constexpr uint32_t digests[] = {0xda7987fc, 0xda7987fc, 0xda7987fc, 0xda7987fc,
                                   0xda7987fc, 0xecb86662, 0x4b47924d};
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     dice roll;
     digest results;
     for (int width : {1, 3, 4, 5, 6, 7, 8, 11, 15, 16, 23, 24, 40, 56, 57, 75, 1199, 1200}) {
@@ -339,7 +339,7 @@ TEST(kit_matrix, keeps_the_orders_of_sums_in_products) {
         results.add(product(a, operand(x, width, 2), width, height));
       }
     }
-    EXPECT_EQ(results.value, digests[column]);
+    EXPECT_EQ(results.value, digests[cpu]);
   });
 }
 
@@ -347,7 +347,7 @@ TEST(kit_matrix, keeps_the_orders_of_sums_in_decompositions) {
   constexpr uint32_t digests[] = {0xfc6b05c0, 0xfc6b05c0, 0x95397c0b, 0x95397c0b,
                                   0x4a1d7586, 0xee31c8c2, 0xbe5ee064};
   constexpr int width = 3;
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     dice roll;
     digest results;
     for (int height = width; height <= 50; height++) {
@@ -359,7 +359,7 @@ TEST(kit_matrix, keeps_the_orders_of_sums_in_decompositions) {
         results.add(qr.read());
       }
     }
-    EXPECT_EQ(results.value, digests[column]);
+    EXPECT_EQ(results.value, digests[cpu]);
   });
 }
 

@@ -189,8 +189,8 @@ int fixed_point_blend(const random_resize<uint8_t>& resize, const std::vector<ta
 }
 
 TEST(kit_resize, blends_8u_in_fixed_point_from_level_ssse3_on) {
-  at_every_level([](ruk_cpu_column column) {
-    if (column >= ruk_cpu_ssse3) agrees<uint8_t>(linear, 100, 0, fixed_point_blend);
+  at_every_level([](ruk_cpu_column cpu) {
+    if (cpu >= ruk_cpu_ssse3) agrees<uint8_t>(linear, 100, 0, fixed_point_blend);
   });
 }
 
@@ -211,10 +211,10 @@ TEST(kit_resize, rounds_halves) {
       {super, {8, 1}, {4, 1}, {1, 2, 2, 3, 0, 1, 254, 255}, {2, 2, 0, 254}},
       {super, {6, 2}, {3, 1}, {1, 1, 3, 3, 5, 5, 0, 0, 0, 0, 0, 0}, {0, 2, 2}},
   };
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (const auto& c : cases) {
       EXPECT_EQ(resized(c.method, c.src, c.from, c.to),
-                column < ruk_cpu_ssse3 ? c.expected : c.from_ssse3);
+                cpu < ruk_cpu_ssse3 ? c.expected : c.from_ssse3);
     }
   });
 }
@@ -261,7 +261,7 @@ TEST(kit_resize, keeps_the_order_of_sums_of_each_level) {
       {0x6C3AD1B3, 0x219EAFCD, 0x11792D78, 0xFAB6FEFB, 0x25D0BBB8, 0x785BD846},  // avx
       {0x0C6AD89D, 0x43D9D769, 0x2B7AFE5B, 0x68258BD1, 0x25D0BBB8, 0xD108E434},  // avx2
   };
-  const auto check = [&](ruk_cpu_column column) {
+  const auto check = [&](ruk_cpu_column cpu) {
     std::vector<uint32_t> found;
     for (resize_method method : {linear, catmull_rom, lanczos3}) {
       found.push_back(checksum<uint16_t>(method, {19, 1200}, {31, 2003}));
@@ -269,11 +269,11 @@ TEST(kit_resize, keeps_the_order_of_sums_of_each_level) {
     found.push_back(super_checksum<uint16_t>(1200, 900));
     found.push_back(super_checksum<uint16_t>(300, 300));
     found.push_back(super_checksum<uint8_t>(300, 250));
-    EXPECT_EQ(found, expected[column]);
+    EXPECT_EQ(found, expected[cpu]);
   };
-  at_every_level([&](ruk_cpu_column column) {
-    check(column);
-    if (column != ruk_cpu_ssse3) return;
+  at_every_level([&](ruk_cpu_column cpu) {
+    check(cpu);
+    if (cpu != ruk_cpu_ssse3) return;
     ruk_dispatch_index = ruk_cpu_ssse3_movbe;
     check(ruk_cpu_ssse3_movbe);
   });

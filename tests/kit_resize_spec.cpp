@@ -37,14 +37,14 @@ TEST(kit_resize, reports_the_sizes_of_specs) {
       {{9, 3}, qvga, ruk_interp_lanczos, 0, rukStsSizeErr},
       {vga, {INT32_MAX, 1}, ruk_interp_nearest, 0, rukStsSizeErr},
   };
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (const auto& c : cases) {
       SCOPED_TRACE(&c - cases);
       int spec = untouched, init = untouched;
       EXPECT_EQ(
           ruk_resize_get_size_16u(c.from, c.to, c.interpolation, c.antialiasing, &spec, &init),
           c.status);
-      EXPECT_EQ(spec, column < ruk_cpu_ssse3 ? c.spec : c.spec_from_ssse3);
+      EXPECT_EQ(spec, cpu < ruk_cpu_ssse3 ? c.spec : c.spec_from_ssse3);
       EXPECT_EQ(init, c.init);
     }
   });
@@ -108,12 +108,12 @@ TEST(kit_resize, inits_refuse_before_they_write) {
 }
 
 TEST(kit_resize, inits_hide_underflow_above_level_sse2) {
-  at_every_level([](ruk_cpu_column column) {
+  at_every_level([](ruk_cpu_column cpu) {
     const uint32_t before = _mm_getcsr() & ~_MM_EXCEPT_MASK;
     _mm_setcsr(before);
     make_spec<uint8_t>({ruk_interp_cubic_bc, 2, 0, 1e-37f}, {4, 4}, {9, 9});
     EXPECT_EQ(_mm_getcsr() & ~_MM_EXCEPT_MASK, before);
-    EXPECT_EQ(bool(_mm_getcsr() & _MM_EXCEPT_UNDERFLOW), column == ruk_cpu_sse2);
+    EXPECT_EQ(bool(_mm_getcsr() & _MM_EXCEPT_UNDERFLOW), cpu == ruk_cpu_sse2);
   });
 }
 
@@ -156,14 +156,14 @@ TEST(kit_resize, checks_calls_in_order) {
 }
 
 TEST(kit_resize, statuses_that_depend_on_the_level) {
-  at_every_level([](ruk_cpu_column column) {
+  at_every_level([](ruk_cpu_column cpu) {
     const auto status = [](resize_method method, ruk_rect tile) {
       const uint16_t src[4] = {};
       uint16_t dst[4];
       return call_resize(method, src, 4, dst, 4, tile, ruk_border_repl,
                          make_spec<uint8_t>(method, {2, 2}, {2, 2}).data(), odd_buffer(512).data());
     };
-    const bool low = column < ruk_cpu_ssse3;
+    const bool low = cpu < ruk_cpu_ssse3;
     EXPECT_EQ(status(super, {0, 0, 3, 3}), low ? rukStsSizeWrn : rukStsNoErr);
     EXPECT_EQ(status(linear, {0, 0, 2, 2}), low ? rukStsNoErr : rukStsContextMatchErr);
   });

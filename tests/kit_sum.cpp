@@ -74,7 +74,7 @@ TEST(kit_sum, keeps_the_order_of_each_level) {
   constexpr digests avx = {0xFBF57587, 0xFE785C08, 0xB6A9DC50, 0xB83416E9};
   constexpr digests avx2 = {0x97D44AAF, 0x70E27138, 0xB6A9DC50, 0xB83416E9};
   constexpr digests expected[] = {sse2, sse3, sse3, sse3, sse3, avx, avx2};
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     digests found = {};
     for_lengths_and_offsets([&](int length, int offset) {
       const std::vector<float> values = cancelling(length);
@@ -83,13 +83,13 @@ TEST(kit_sum, keeps_the_order_of_each_level) {
       const reductions results = reduce(values, tenths, offset);
       for (int k = 0; k < 4; k++) found[k] = found[k] * 31 + std::bit_cast<uint32_t>(results[k]);
     });
-    EXPECT_EQ(found, expected[column]);
+    EXPECT_EQ(found, expected[cpu]);
   });
 }
 
 TEST(kit_sum, squares_in_double_precision_only_at_the_lowest_level) {
-  at_every_level([](ruk_cpu_column column) {
-    const float norm = column == ruk_cpu_sse2 ? 1e20f : INFINITY;
+  at_every_level([](ruk_cpu_column cpu) {
+    const float norm = cpu == ruk_cpu_sse2 ? 1e20f : INFINITY;
     EXPECT_EQ(reduce({-1e20f}, {0}, 0), (reductions{-1e20f, -1e20f, norm, norm}));
   });
 }

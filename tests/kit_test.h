@@ -79,15 +79,15 @@ class test_image {
   std::vector<uint8_t> bytes, made;
 };
 
-// Runs body(column) with the kit at each level that this machine has.
+// Runs body(cpu) with the kit at each level that this machine has.
 template <class Body>
 void at_every_level(Body body) {
-  const ruk_cpu_column highest = ruk_classify(ruk_features_of(platform::processor)).column;
-  for (int column = ruk_cpu_sse2; column <= highest; column++) {
-    if (column == ruk_cpu_ssse3_movbe) continue;  // the same build as ruk_cpu_ssse3
-    SCOPED_TRACE("column " + std::to_string(column));
-    ruk_dispatch_index = column;
-    body(ruk_cpu_column(column));
+  const ruk_cpu_column highest = ruk_classify(ruk_features_of(platform::processor)).cpu;
+  for (int cpu = ruk_cpu_sse2; cpu <= highest; cpu++) {
+    if (cpu == ruk_cpu_ssse3_movbe) continue;  // the same build as ruk_cpu_ssse3
+    SCOPED_TRACE("level " + std::to_string(cpu));
+    ruk_dispatch_index = cpu;
+    body(ruk_cpu_column(cpu));
   }
   ruk_dispatch_index = ruk_cpu_sse2;
 }

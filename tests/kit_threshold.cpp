@@ -15,9 +15,9 @@ struct limits {
 // `threshold` takes the five common arguments and the limits, `rule` a pixel and the limits.
 template <class T, class Threshold, class Rule>
 void follows(Threshold threshold, Rule rule) {
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     dice roll;
-    const int grain = column == ruk_cpu_sse2 ? sizeof(T) : 1;
+    const int grain = cpu == ruk_cpu_sse2 ? sizeof(T) : 1;
     for (int i = 0; i < 100; i++) {
       const ruk_size roi = {roll.between(1, 90), roll.between(1, 4)};
       test_image<T> src(roll, roi.width, roi.height, 0, grain);
@@ -79,12 +79,12 @@ TEST(kit_threshold, replaces_both_sides) {
 }
 
 TEST(kit_threshold, sorts_zeros_infinities_and_what_is_no_number) {
-  at_every_level([](ruk_cpu_column column) {
+  at_every_level([](ruk_cpu_column cpu) {
     const struct {
       float pixel, result;
     } cases[] = {
         {-3.5, -7},    {2, 7},          {0.0, 0.0}, {-0.0, -0.0},
-        {INFINITY, 7}, {-INFINITY, -7}, {-NAN, -7}, {NAN, column == ruk_cpu_sse2 ? 7.0f : -7.0f}};
+        {INFINITY, 7}, {-INFINITY, -7}, {-NAN, -7}, {NAN, cpu == ruk_cpu_sse2 ? 7.0f : -7.0f}};
     for (const auto& c : cases) {
       std::vector<float> row(19, c.pixel);
       EXPECT_EQ(
@@ -97,11 +97,11 @@ TEST(kit_threshold, sorts_zeros_infinities_and_what_is_no_number) {
 }
 
 TEST(kit_threshold, cuts_odd_steps_at_the_lowest_level) {
-  at_every_level([](ruk_cpu_column column) {
+  at_every_level([](ruk_cpu_column cpu) {
     const uint16_t src[] = {0x0201, 0x0403, 0x0605};
     uint16_t dst[2];
     EXPECT_EQ(ruk_threshold_gt_16u_c1(src, 3, dst, 2, {1, 2}, 65535), rukStsNoErr);
-    EXPECT_EQ(dst[1], column == ruk_cpu_sse2 ? 0x0403 : 0x0504);
+    EXPECT_EQ(dst[1], cpu == ruk_cpu_sse2 ? 0x0403 : 0x0504);
   });
 }
 

@@ -122,13 +122,13 @@ struct call {
   }
 };
 
-// Runs body(column, kind) for each warp at every level.
+// Runs body(cpu, kind) for each warp at every level.
 template <class Body>
 void for_every_warp(Body body) {
-  at_every_level([&](ruk_cpu_column column) {
+  at_every_level([&](ruk_cpu_column cpu) {
     for (warp_kind kind : all_kinds) {
       SCOPED_TRACE("warp " + std::to_string(kind));
-      body(column, kind);
+      body(cpu, kind);
     }
   });
 }
@@ -411,13 +411,13 @@ TEST(kit_warp, rounds_halves_as_each_level_does) {
       {ruk_interp_linear, {11, 106, 201}, {10, 105, 200}},
       {ruk_interp_cubic, {0, 106, 248}, {0, 106, 248}},
   };
-  for_every_warp([&](ruk_cpu_column column, warp_kind kind) {
+  for_every_warp([&](ruk_cpu_column cpu, warp_kind kind) {
     for (const auto& [interpolation, half_up, perspective] : cases) {
       image dst({3, 1}, 7);
       call warp(src, dst, shift(0.5, 1), interpolation);
       warp.cover(rectangle(0, 0, 2, 1));
       EXPECT_EQ(warp.run(kind), rukStsNoErr);
-      EXPECT_EQ(dst.bytes, is_affine(kind) || column == ruk_cpu_sse2 ? half_up : perspective);
+      EXPECT_EQ(dst.bytes, is_affine(kind) || cpu == ruk_cpu_sse2 ? half_up : perspective);
     }
   });
 }
@@ -433,8 +433,8 @@ void run_in_strips(call warp, warp_kind kind) {
 }
 
 TEST(kit_warp, vector_body_gives_the_bytes_of_the_plain_one) {
-  for_every_warp([](ruk_cpu_column column, warp_kind kind) {
-    if (column != ruk_cpu_avx2) return;
+  for_every_warp([](ruk_cpu_column cpu, warp_kind kind) {
+    if (cpu != ruk_cpu_avx2) return;
     dice roll;
     for (int i = 0; i < 2000; i++) {
       const int widest = i % 10 == 0 ? 600 : 60;

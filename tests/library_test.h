@@ -51,8 +51,8 @@ class test_frame : public qz_frame {
 // Runs the body with each build of the pixel loops that this machine can run.
 template <class Body>
 void with_both_builds(Body body) {
-  at_every_level([&](ruk_cpu_column column) {
-    if (column == ruk_cpu_sse2 || column == ruk_cpu_avx2) body();
+  at_every_level([&](ruk_cpu_column cpu) {
+    if (cpu == ruk_cpu_sse2 || cpu == ruk_cpu_avx2) body();
   });
 }
 

@@ -3,6 +3,7 @@
 #include "registration/pyramid_loops.h"
 
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {

@@ -2,6 +2,8 @@
 #include "ull/guided_filter_loops.h"
 
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 #include "util/scalar_math.h"
 
 namespace LEVEL {

@@ -7,6 +7,8 @@
 
 #include "base/pixel_loop.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 #include "kit/core/widest.h"
 
 namespace LEVEL {

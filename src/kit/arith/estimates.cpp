@@ -2,10 +2,14 @@
 //
 // A level cuts a row into groups by the address of the destination, and computes each group as a
 // whole either from estimates or exactly. The two ways differ in the last bit.
+#include <xmmintrin.h>
+
 #include "kit/arith/float_bits.h"
 #include "kit/arith/floats.h"
+#include "kit/core/checks.h"
 #include "kit/core/control.h"
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -35,11 +39,11 @@ struct group {
 };
 
 // These levels estimate every group of quotients that has no divisor of 0.
-constexpr bool divides_in_small_groups = column == ruk_cpu_sse3 || column == ruk_cpu_sse41;
+constexpr bool divides_in_small_groups = cpu == ruk_cpu_sse3 || cpu == ruk_cpu_sse41;
 
 group next_quotients(ptrdiff_t left, const element<float>* to, const element<float>* dividend,
                      const element<float>* divisor) {
-  if (column == ruk_cpu_ssse3) {
+  if (cpu == ruk_cpu_ssse3) {
     constexpr int block = 16;
     const ptrdiff_t count = next_group(to, left, 4, block);
     const auto not_tiny = [](float x) { return !(__builtin_fabsf(x) <= smallest_normal); };
@@ -54,7 +58,7 @@ group next_quotients(ptrdiff_t left, const element<float>* to, const element<flo
     while (count > left) count /= 2;
     return {count, all_of(divisor, count, [](float x) { return x != 0; })};
   }
-  return {left, column != ruk_cpu_sse2};
+  return {left, !is_baseline};
 }
 
 // The first guess times 1 + error + error^2.
@@ -67,7 +71,7 @@ float estimated_quotient(float dividend, float divisor) {
 
 float quotient_by_zero(float dividend) {
   constexpr float signalling_nan = float_of(0x7FBFFFFF);
-  constexpr float nan = column == ruk_cpu_sse2    ? invalid_nan
+  constexpr float nan = is_baseline               ? invalid_nan
                         : divides_in_small_groups ? quiet_nan
                                                   : signalling_nan;
   return dividend > 0 ? infinity : dividend < 0 ? -infinity : nan;
@@ -96,12 +100,10 @@ __attribute__((noinline)) bool divide_row(ptrdiff_t length, element<float>* to,
   return by_zero;
 }
 
-constexpr int root_lanes = column >= ruk_cpu_avx ? 8 : 4;
-
 group next_roots(ptrdiff_t left, const element<float>* to, const element<float>* from) {
-  constexpr int block = column == ruk_cpu_avx ? 32 : 16;
-  const ptrdiff_t count = next_group(to, left, root_lanes, block);
-  const bool may_estimate = column == ruk_cpu_avx2 || (column != ruk_cpu_sse2 && count == block);
+  constexpr int block = cpu == ruk_cpu_avx ? 32 : 16;
+  const ptrdiff_t count = next_group(to, left, register_lanes, block);
+  const bool may_estimate = cpu == ruk_cpu_avx2 || (!is_baseline && count == block);
   return {count, may_estimate && all_of(from, count, is_positive_normal)};
 }
 
@@ -109,7 +111,7 @@ group next_roots(ptrdiff_t left, const element<float>* to, const element<float>*
 float estimated_root(float x) {
   const float reciprocal = _mm_cvtss_f32(_mm_rsqrt_ps(_mm_set1_ps(x)));
   const float guess = x * reciprocal;
-  if (column != ruk_cpu_avx2) return (reciprocal * guess - 3) * (guess * -0.5f);
+  if (!fuses) return (reciprocal * guess - 3) * (guess * -0.5f);
   const float error = multiply_add(-guess, reciprocal, 1.f);
   return x * multiply_add(multiply_add(0.375f, error, 0.5f), reciprocal * error, reciprocal);
 }
@@ -120,18 +122,18 @@ __attribute__((noinline)) bool root_row(ptrdiff_t length, element<float>* to,
   bool negative = false;
   for (ptrdiff_t x = 0; x < length;) {
     const group next = next_roots(length - x, to + x, from + x);
-    const bool head = lane_of(to + x, root_lanes) != 0;
+    const bool head = lane_of(to + x, register_lanes) != 0;
     for (const ptrdiff_t end = x + next.count; x < end; x++) {
       const float argument = from[x];
       if (next.estimated) {
         to[x] = estimated_root(argument);
-      } else if (argument < 0 || (column == ruk_cpu_sse2 && __builtin_isnan(argument))) {
+      } else if (argument < 0 || (is_baseline && __builtin_isnan(argument))) {
         negative = true;
         to[x] = invalid_nan;
       } else {
         // Where level avx takes an element by itself, the sign of a NaN counts too.
         const bool single = head || (x == end - 1 && next.count % 2 != 0);
-        if (column == ruk_cpu_avx && single) negative |= bits_of(argument) > bits_of(-0.f);
+        if (cpu == ruk_cpu_avx && single) negative |= bits_of(argument) > bits_of(-0.f);
         to[x] = __builtin_sqrtf(argument);
       }
     }
@@ -151,8 +153,9 @@ ruk_status ruk_div_32f_c1(const float* src1, int src1Step, const float* src2, in
   const rows divisors(src1, src1Step);
   const rows dividends(src2, src2Step);
   const rows quotients(dst, dstStep);
-  if (ruk_status status = check_null_size_step(roi, divisors, dividends, quotients)) return status;
-  const control_scope flags(0, 0, column == ruk_cpu_ssse3 ? invalid_flag | zero_divide_flag : 0);
+  if (ruk_status status = check_images<steps::positive>(roi, divisors, dividends, quotients))
+    return status;
+  const control_scope flags(0, 0, cpu == ruk_cpu_ssse3 ? invalid_flag | zero_divide_flag : 0);
   bool by_zero = false;
   // Row by row even without gaps between them: a group ends with its row.
   for (ptrdiff_t y = 0; y < roi.height; y++) {
@@ -162,8 +165,8 @@ ruk_status ruk_div_32f_c1(const float* src1, int src1Step, const float* src2, in
 }
 
 ruk_status ruk_sqrt_32f(const float* src, float* dst, int len) {
-  if (ruk_status status = check_null_size({len, 1}, rows(src, 0), rows(dst, 0))) return status;
-  if (column == ruk_cpu_sse2) return root_row(len, dst, src) ? rukStsSqrtNegArg : rukStsNoErr;
+  if (ruk_status status = check_vectors(len, src, dst)) return status;
+  if (is_baseline) return root_row(len, dst, src) ? rukStsSqrtNegArg : rukStsNoErr;
   // No invalid operation traps or leaves its flag. A caller who traps loses old range flags.
   if (!exceptions_are_masked()) clear_flags(range_flags);
   const control_scope quiet(exception_masks, exception_masks, invalid_flag | zero_divide_flag);

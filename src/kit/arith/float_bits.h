@@ -1,8 +1,7 @@
 // A float as its bit pattern, for the functions of each level that treat special values themselves.
 #pragma once
 
-#include "kit/core/level.h"
-
+#include <cstdint>
 namespace LEVEL {
 namespace {
 

@@ -1,8 +1,10 @@
 // The float functions that are one operation of the processor for each element.
 #include "kit/arith/floats.h"
 
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
 #include "kit/core/move.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 
@@ -27,7 +29,8 @@ ruk_status ruk_mul_32f_c1(const float* src1, int src1Step, const float* src2, in
 
 ruk_status ruk_div_c_32f_c1(const float* src, int srcStep, float value, float* dst, int dstStep,
                             ruk_size roi) {
-  if (ruk_status status = check_null_size_step(roi, rows(src, srcStep), rows(dst, dstStep))) {
+  if (ruk_status status =
+          check_images<steps::positive>(roi, rows(src, srcStep), rows(dst, dstStep))) {
     return status;
   }
   if (value == 0) return rukStsDivByZeroErr;
@@ -35,7 +38,7 @@ ruk_status ruk_div_c_32f_c1(const float* src, int srcStep, float value, float* d
 }
 
 ruk_status ruk_sqr_32f_c1(const float* src, int srcStep, float* dst, int dstStep, ruk_size roi) {
-  constexpr steps asked = column < ruk_cpu_avx ? steps::rounded_down : steps::positive;
+  constexpr steps asked = has_wide_floats ? steps::positive : steps::rounded_down;
   const auto rule = [](float x) { return x * x; };
   return checked_map<asked>(roi, rule, rows(dst, dstStep), rows(src, srcStep));
 }
@@ -65,7 +68,7 @@ ruk_status ruk_mul_c_32f(const float* src, float value, float* dst, int len) {
 }
 
 ruk_status ruk_div_c_32f(const float* src, float value, float* dst, int len) {
-  if (ruk_status status = check_null_size({len, 1}, rows(src, 0), rows(dst, 0))) return status;
+  if (ruk_status status = check_vectors(len, src, dst)) return status;
   if (value == 0) return rukStsDivByZeroErr;
   return ruk_mul_c_32f(src, 1 / value, dst, len);
 }

@@ -2,8 +2,10 @@
 // cubic at level sse3, and from one polynomial above it.
 #include "kit/arith/float_bits.h"
 #include "kit/arith/floats.h"
+#include "kit/core/checks.h"
 #include "kit/core/control.h"
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -75,14 +77,14 @@ float by_polynomial(float x) {
 
 // Of a positive number or a NaN.
 float logarithm(float x) {
-  if (column == ruk_cpu_sse2) {
+  if (is_baseline) {
     const bool quiet = (bits_of(x) & bits_of(quiet_nan)) == bits_of(quiet_nan);
     return quiet ? quiet_nan : __builtin_log(x);
   }
-  if (is_positive_normal(x)) return column == ruk_cpu_sse3 ? by_table(x) : by_polynomial(x);
+  if (is_positive_normal(x)) return cpu == ruk_cpu_sse3 ? by_table(x) : by_polynomial(x);
   if (!__builtin_isfinite(x)) return x * x;  // infinity stays, a NaN becomes quiet
   constexpr float ln_smallest_normal = -87.3365478515625f;
-  if (column == ruk_cpu_sse3) return by_table(x / smallest_normal) + ln_smallest_normal;
+  if (cpu == ruk_cpu_sse3) return by_table(x / smallest_normal) + ln_smallest_normal;
   return __builtin_log(x);
 }
 
@@ -94,7 +96,7 @@ __attribute__((noinline)) ruk_status logarithm_row(ptrdiff_t length, element<flo
     const float argument = from[x];
     if (argument <= 0) {
       const bool zero = argument == 0;
-      if (column != ruk_cpu_sse2 || !status) status = zero ? rukStsLnZeroArg : rukStsLnNegArg;
+      if (!is_baseline || !status) status = zero ? rukStsLnZeroArg : rukStsLnNegArg;
       to[x] = zero ? -infinity : invalid_nan;
     } else {
       to[x] = logarithm(argument);
@@ -106,8 +108,8 @@ __attribute__((noinline)) ruk_status logarithm_row(ptrdiff_t length, element<flo
 }  // namespace
 
 ruk_status ruk_ln_32f(const float* src, float* dst, int len) {
-  if (ruk_status status = check_null_size({len, 1}, rows(src, 0), rows(dst, 0))) return status;
-  if (column == ruk_cpu_sse2) return logarithm_row(len, dst, src);
+  if (ruk_status status = check_vectors(len, src, dst)) return status;
+  if (is_baseline) return logarithm_row(len, dst, src);
   // No flag of the call reaches the caller; one who masks all exceptions loses the old ones too.
   constexpr uint32_t error_flags = invalid_flag | zero_divide_flag | range_flags;
   if (exceptions_are_masked()) clear_flags(error_flags);

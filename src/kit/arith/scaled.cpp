@@ -2,8 +2,13 @@
 // that its second operand comes from.
 #include "kit/arith/scaled.h"
 
+#include <type_traits>
+
 #include "kit/arith/words.h"
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -125,7 +130,7 @@ __attribute__((noinline)) void scaled_row(ptrdiff_t length, element<T>* to, cons
 // With a second image.
 template <class Operation, class T>
 ruk_status scaled(rows<const T> left, rows<const T> right, rows<T> dst, ruk_size roi, int scale) {
-  if (ruk_status status = check_null_size(roi, left, right, dst)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, left, right, dst)) return status;
   const auto row = [=](ptrdiff_t length, element<T>* to, const element<T>* a, const element<T>* b) {
     scaled_row<Operation, T>(length, to, a, b, scale);
   };
@@ -138,7 +143,7 @@ ruk_status scaled(rows<const T> left, rows<const T> right, rows<T> dst, ruk_size
 template <class Operation, int Channels = 1, class T>
 ruk_status scaled(rows<const T> src, const T* value, rows<T> dst, ruk_size roi, int scale) {
   if (!value) return rukStsNullPtrErr;
-  if (ruk_status status = check_null_size(roi, src, dst)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, src, dst)) return status;
   constexpr ptrdiff_t piece = 2048 * Channels;
   alignas(64) T repeated[piece];
   const ptrdiff_t needed = min(ptrdiff_t(roi.width) * roi.height, piece / Channels);
@@ -157,7 +162,7 @@ ruk_status scaled(rows<const T> src, const T* value, rows<T> dst, ruk_size roi, 
 // With the first image again.
 template <class T>
 ruk_status square(rows<const T> src, rows<T> dst, ruk_size roi, int scale) {
-  if (ruk_status status = check_null_size_step(roi, src, dst)) return status;
+  if (ruk_status status = check_images<steps::positive>(roi, src, dst)) return status;
   return scaled<multiplication>(whole_step(src), whole_step(src), whole_step(dst), roi, scale);
 }
 

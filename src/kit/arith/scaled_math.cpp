@@ -1,7 +1,9 @@
 // The scaled functions whose exact result is no integer: quotient, square root and exponential.
 #include "kit/arith/float_bits.h"
 #include "kit/arith/scaled.h"
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -13,7 +15,7 @@ constexpr float instead_of_zero = 0x1p-90f;
 // further from one than double precision errs.
 uint16_t plain_quotient(uint16_t dividend, uint16_t divisor, double weight) {
   double quotient = min(dividend / (divisor * weight + instead_of_zero), 65535.0);
-  if (column == ruk_cpu_sse2) {
+  if (is_baseline) {
     // This level rounds what it has cut to 16 bits of fraction.
     const double whole = int32_t(quotient);
     quotient = whole + int32_t((quotient - whole) * 0x1p16) * 0x1p-16;
@@ -49,7 +51,8 @@ ruk_status ruk_div_16u_c1_sfs(const uint16_t* src1, int src1Step, const uint16_t
   const rows divisors(src1, src1Step);
   const rows dividends(src2, src2Step);
   const rows quotients(dst, dstStep);
-  if (ruk_status status = check_null_size(roi, divisors, dividends, quotients)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, divisors, dividends, quotients))
+    return status;
   // Beyond these scales no result changes.
   const float weight = __builtin_ldexpf(1, clamp(scale, -32, 17));
   ruk_status status = rukStsNoErr;

@@ -1,7 +1,10 @@
 // Absolute values and differences, extremes and masks: each is one rule over the pixels.
 #include "kit/arith/unscaled.h"
 
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -55,7 +58,8 @@ ruk_status ruk_compare_c_8u_c1(const uint8_t* src, int srcStep, uint8_t value, u
                                int dstStep, ruk_size roi, ruk_compare_op op) {
   const rows from(src, srcStep);
   const rows to(dst, dstStep);
-  if (op < ruk_cmp_less || op > ruk_cmp_greater) return check_null_step_size(roi, from, to);
+  if (op < ruk_cmp_less || op > ruk_cmp_greater)
+    return check_images<steps::positive_before_size>(roi, from, to);
   const uint8_t below = op < ruk_cmp_eq ? 0xFF : 0;
   const uint8_t equal = op != ruk_cmp_less && op != ruk_cmp_greater ? 0xFF : 0;
   const uint8_t above = op > ruk_cmp_eq ? 0xFF : 0;

@@ -2,7 +2,10 @@
 // the speed or less. They take the operators of the language, lane by lane.
 #pragma once
 
-#include "kit/core/level.h"
+#include <cstring>
+#include <type_traits>
+
+#include "kit/core/rows.h"
 #include "kit/core/widest.h"
 
 namespace LEVEL {

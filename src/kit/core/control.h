@@ -2,7 +2,7 @@
 // shares its copy.
 #pragma once
 
-#include <immintrin.h>
+#include <xmmintrin.h>
 
 #include <cstdint>
 

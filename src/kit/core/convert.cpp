@@ -1,8 +1,13 @@
 // Conversions: between integers, from floats to integers with their rounding modes, and ramps.
 #include "kit/core/convert.h"
 
+#include <type_traits>
+
+#include "kit/core/checks.h"
 #include "kit/core/control.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -24,7 +29,7 @@ template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
 ruk_status convert_any_step(const S* src, int srcStep, D* dst, int dstStep, ruk_size roi) {
   const rows from(src, srcStep);
   const rows to(dst, dstStep);
-  if (ruk_status status = check_null_size(roi, from, to)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, from, to)) return status;
   keep_value<traffic>(from, to, roi);
   return rukStsNoErr;
 }
@@ -33,7 +38,7 @@ template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
 ruk_status convert(const S* src, int srcStep, D* dst, int dstStep, ruk_size roi, int channels = 1) {
   const rows from(src, srcStep);
   const rows to(dst, dstStep);
-  if (ruk_status status = check_null_size_step(roi, from, to)) return status;
+  if (ruk_status status = check_images<steps::positive>(roi, from, to)) return status;
   keep_value<traffic>(from, to, roi, channels);
   return rukStsNoErr;
 }
@@ -44,7 +49,7 @@ ruk_status scale_to_8u(const S* src, int srcStep, uint8_t* dst, int dstStep, ruk
                        ruk_hint hint) {
   const rows from(src, srcStep);
   const rows to(dst, dstStep);
-  if (ruk_status status = check_null_size_step(roi, from, to)) return status;
+  if (ruk_status status = check_images<steps::positive>(roi, from, to)) return status;
   if (hint == ruk_hint_accurate) {
     // (x + 128) / 257, the nearest integer to x / 257
     const auto nearest = [](S x) { return uint8_t(uint32_t(x - lowest<S> + 128) * 65281 >> 24); };
@@ -75,7 +80,7 @@ ruk_status narrow(const int32_t* src, int srcStep, D* dst, int dstStep, ruk_size
                   ruk_round_mode mode, int scale) {
   const rows from(src, srcStep);
   const rows to(dst, dstStep);
-  if (ruk_status status = check_null_size(roi, from, to)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, from, to)) return status;
   // From these scales on nothing changes any more.
   scale = clamp(scale, -16, 33);
   // To 16s, ties to even, no value is divided by more than 2^31.
@@ -101,7 +106,7 @@ ruk_status narrow(const int32_t* src, int srcStep, D* dst, int dstStep, ruk_size
 
 enum float_conversion { from_64f_to_32s, from_32f_to_32s, from_32f_to_16s };
 
-// What becomes of a value that is not a number, by conversion, column and whether ties go away from
+// What becomes of a value that is not a number, by conversion, level and whether ties go away from
 // zero. The letters stand for a source that is no number without and with its sign bit set, then
 // for a product of zero and infinity from a source without and with it: the highest value (+), the
 // lowest (-) or zero.
@@ -135,15 +140,15 @@ D nan_result(char letter) {
   return letter == '+' ? highest<D> : lowest<D>;
 }
 
-// 2^-scale as the column forms it: by halving and doubling in single precision, which passes
+// 2^-scale as the level forms it: by halving and doubling in single precision, which passes
 // through the subnormal numbers, or by writing the exponent, which does not.
 double factor_of(float_conversion conversion, bool away, int scale) {
-  constexpr bool ssse3 = column == ruk_cpu_ssse3;
+  constexpr bool ssse3 = cpu == ruk_cpu_ssse3;
   if (conversion == from_64f_to_32s && ssse3 && !away) {
     const int exponent = scale > 1023 ? 0 : scale < -1024 ? 2047 : 1023 - scale;
     return __builtin_bit_cast(double, uint64_t(exponent) << 52);
   }
-  const bool writes_exponent = (column == ruk_cpu_avx2 && conversion != from_64f_to_32s) ||
+  const bool writes_exponent = (cpu == ruk_cpu_avx2 && conversion != from_64f_to_32s) ||
                                (ssse3 && (!away || conversion == from_32f_to_16s));
   uint32_t bits = 0;
   if (scale < 127) {
@@ -162,7 +167,7 @@ __attribute__((noinline)) void round_row(ptrdiff_t length, element<D>* to, const
   // Single precision holds the limits of 16s, but not those of 32s nor the sum with a half.
   using Wide = std::conditional_t<std::is_same_v<D, int16_t> && !away, float, double>;
   const S factor = scale == 0 ? S(1) : S(factor_of(conversion, away, scale));
-  const char* const letters = nan_results[conversion][column][away];
+  const char* const letters = nan_results[conversion][cpu][away];
   const D nan = nan_result<D>(letters[0]);
   const D negative_nan = nan_result<D>(letters[1]);
   const D nan_product = nan_result<D>(letters[2]);
@@ -175,7 +180,7 @@ __attribute__((noinline)) void round_row(ptrdiff_t length, element<D>* to, const
     if constexpr (mode == ruk_round_zero) {
       rounded = int32_t(value);
     } else if constexpr (away) {
-      rounded = int32_t(value + __builtin_copysign(0.5, value));
+      rounded = int_half_away_unchecked(value);
     } else if constexpr (std::is_same_v<Wide, float>) {
       rounded = __builtin_irintf(value);
     } else {
@@ -184,7 +189,7 @@ __attribute__((noinline)) void round_row(ptrdiff_t length, element<D>* to, const
     if (scaled == scaled) return D(rounded);
     const bool negative = __builtin_signbit(x);
     if (x == x) return negative ? negative_nan_product : nan_product;
-    if constexpr (conversion == from_64f_to_32s && column == ruk_cpu_ssse3 && !away) {
+    if constexpr (conversion == from_64f_to_32s && cpu == ruk_cpu_ssse3 && !away) {
       // Only the upper half of the number is looked at: without a bit set there it is an infinity.
       if (__builtin_bit_cast(uint64_t, x) >> 32 == 0x7FF00000) return highest<D>;
     }
@@ -196,9 +201,9 @@ __attribute__((noinline)) void round_row(ptrdiff_t length, element<D>* to, const
 template <float_conversion conversion, class S, class D>
 ruk_status round_to_integer(rows<const S> src, rows<D> dst, ruk_size roi, ruk_round_mode mode,
                             int scale) {
-  if (ruk_status status = check_null_size(roi, src, dst)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, src, dst)) return status;
   // Level sse2 rounds as the caller's control word says, and leaves its flags behind.
-  constexpr bool controlled = column != ruk_cpu_sse2;
+  constexpr bool controlled = !is_baseline;
   const control_scope nearest(0, controlled ? rounding_bits : 0, controlled ? invalid_flag : 0);
   const auto row = [=](ptrdiff_t length, element<D>* to, const element<S>* from) {
     if (mode == ruk_round_zero) {
@@ -219,7 +224,7 @@ ruk_status round_to_integer(rows<const S> src, rows<D> dst, ruk_size roi, ruk_ro
 template <class Wide, class D, class Store>
 void ramp(element<D>* dst, ptrdiff_t length, Wide offset, Wide slope, Store store) {
   const bool infinite = slope - slope != 0;
-  if (column == ruk_cpu_sse2 || (infinite && std::is_integral_v<D>)) {
+  if (is_baseline || (infinite && std::is_integral_v<D>)) {
     for (ptrdiff_t i = 0; i < length; i++) dst[i] = store(Wide(i) * slope + offset);
     return;
   }
@@ -254,11 +259,11 @@ void ramp(element<D>* dst, ptrdiff_t length, Wide offset, Wide slope, Store stor
 ruk_status ruk_vector_slope_32s(int32_t* dst, int len, double offset, double slope) {
   if (!dst) return rukStsNullPtrErr;
   if (len < 1) return rukStsSizeErr;
-  const bool away = column == ruk_cpu_sse2 || slope == 0;
+  const bool away = is_baseline || slope == 0;
   const auto store = [=](double value) {
     value = value > INT32_MIN ? value : INT32_MIN;
     value = value < INT32_MAX ? value : INT32_MAX;
-    return away ? int32_t(value + __builtin_copysign(0.5, value)) : __builtin_irint(value);
+    return away ? int_half_away_unchecked(value) : __builtin_irint(value);
   };
   ramp<double, int32_t>(dst, len, offset, slope, store);
   return rukStsNoErr;
@@ -342,7 +347,7 @@ ruk_status ruk_convert_16s8u_c1(const int16_t* src, int srcStep, uint8_t* dst, i
 }
 ruk_status ruk_convert_16u8u_c3(const uint16_t* src, int srcStep, uint8_t* dst, int dstStep,
                                 ruk_size roi) {
-  if (column == ruk_cpu_avx2 && roi.width <= 0) return rukStsSizeErr;
+  if (cpu == ruk_cpu_avx2 && roi.width <= 0) return rukStsSizeErr;
   return convert(src, srcStep, dst, dstStep, roi, 3);
 }
 

@@ -195,7 +195,7 @@ ruk_cpu_class ruk_classify(uint64_t features) {
 
 ruk_status ruk_init_cpu_dispatch() {
   const ruk_cpu_class here = ruk_classify(ruk_features_of(platform::processor));
-  ruk_dispatch_index = here.column;
+  ruk_dispatch_index = here.cpu;
   ruk_enabled_features = here.enabled_features;
   return is_makers_own(platform::processor) ? rukStsNoErr : rukStsNonTarvoCpu;
 }
@@ -229,9 +229,9 @@ ruk_status ruk_get_max_cache_size(int32_t* size) {
   return caches_here().status;
 }
 
-bool ruk_streams(ruk_traffic traffic, ruk_cpu_column column, size_t moved, size_t row,
+bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t row,
                  const ruk_cache_sizes& caches) {
-  const streaming_rule& rule = streaming_rules[traffic][column];
+  const streaming_rule& rule = streaming_rules[traffic][cpu];
   if (moved <= rule.above || row < rule.row) return false;
   int64_t size = 0;
   switch (rule.size) {
@@ -250,6 +250,6 @@ bool ruk_streams(ruk_traffic traffic, ruk_cpu_column column, size_t moved, size_
   return size > 0 && (int64_t(moved) > size || (rule.or_equal && int64_t(moved) == size));
 }
 
-bool ruk_streams(ruk_traffic traffic, ruk_cpu_column column, size_t moved, size_t row) {
-  return ruk_streams(traffic, column, moved, row, caches_here());
+bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t row) {
+  return ruk_streams(traffic, cpu, moved, row, caches_here());
 }

@@ -52,7 +52,7 @@ ruk_status ruk_get_max_cache_size(int32_t* size);
 uint64_t ruk_features_of(const platform::cpu& cpu);
 
 struct ruk_cpu_class {
-  ruk_cpu_column column;
+  ruk_cpu_column cpu;
   uint64_t enabled_features;
 };
 ruk_cpu_class ruk_classify(uint64_t features);
@@ -84,6 +84,6 @@ enum ruk_traffic : int32_t {
 
 // Whether a call that reads and writes `moved` bytes, in rows of `row` bytes at its destination,
 // writes past the caches. No result depends on it.
-bool ruk_streams(ruk_traffic traffic, ruk_cpu_column column, size_t moved, size_t row,
+bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t row,
                  const ruk_cache_sizes& caches);
-bool ruk_streams(ruk_traffic traffic, ruk_cpu_column column, size_t moved, size_t row);
+bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t row);

@@ -8,7 +8,7 @@
 #include <atomic>
 #include <cstdint>
 
-// The levels, as the columns of every entry.
+// The levels, in the order of the variants of every entry.
 enum ruk_cpu_column : int32_t {
   ruk_cpu_sse2 = 0,
   ruk_cpu_sse3,
@@ -19,7 +19,7 @@ enum ruk_cpu_column : int32_t {
   ruk_cpu_avx2,
 };
 
-// The current column. ruk_init_cpu_dispatch writes it, perhaps while kit functions run.
+// The current level. ruk_init_cpu_dispatch writes it, perhaps while kit functions run.
 extern std::atomic<int32_t> ruk_dispatch_index;
 
 template <class Function>

@@ -4,6 +4,11 @@
 // The terms come from a function of their index, whose result type is the precision of the sum.
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+
 #include "kit/core/level.h"
 
 namespace LEVEL {
@@ -34,7 +39,7 @@ struct lanes {
     } else {
       // Whole registers are spelled out: from single lanes the compiler does not find them.
       constexpr int used = min(Group, Count);
-      constexpr int width = min<int>(used, (column < ruk_cpu_avx ? 16 : 32) / sizeof(Real));
+      constexpr int width = min<int>(used, (has_wide_floats ? 32 : 16) / sizeof(Real));
       typedef Real vector __attribute__((vector_size(width * sizeof(Real))));
       vector sums[used / width];
       std::memcpy(sums, lane, sizeof sums);
@@ -87,6 +92,9 @@ inline ptrdiff_t head_length(const void* floats, int boundary) {
   const uintptr_t bytes = -reinterpret_cast<uintptr_t>(floats) % boundary;
   return bytes % sizeof(float) == 0 ? bytes / sizeof(float) : INT32_MAX;
 }
+
+// Where a level heeds the address of a sum's terms, it does so from this many on.
+constexpr int fewest_terms_with_head = cpu == ruk_cpu_avx2 ? 57 : 0;
 
 // What becomes of the terms after the last whole group.
 enum class sum_tail {

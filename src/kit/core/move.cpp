@@ -1,21 +1,22 @@
 // One copy, one fill, one packing and one border, for all element types.
 #include "kit/core/move.h"
 
-#include "kit/core/level.h"
+#include "kit/core/checks.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
 
 template <ruk_traffic traffic, class T>
 ruk_status copy(rows<const T> src, rows<T> dst, ruk_size roi) {
-  if (ruk_status status = check_null_size(roi, src, dst)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, src, dst)) return status;
   each_row<traffic>(roi.width, roi.height, copy_row<T>, dst, src);
   return rukStsNoErr;
 }
 
 template <ruk_traffic traffic, class T>
 ruk_status fill(T value, rows<T> dst, ruk_size roi) {
-  if (ruk_status status = check_null_size(roi, dst)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, dst)) return status;
   map<traffic>(
       roi.width, roi.height, [=] { return value; }, dst);
   return rukStsNoErr;
@@ -28,7 +29,7 @@ ruk_status pack(const T* const planes[3], int srcStep, T* dst, int dstStep, ruk_
   const rows green(planes[1], srcStep);
   const rows blue(planes[2], srcStep);
   const rows packed(reinterpret_cast<pixel<T, 3>*>(dst), dstStep);
-  if (ruk_status status = check_null_size(roi, red, green, blue, packed)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, red, green, blue, packed)) return status;
   const auto join = [](T r, T g, T b) { return pixel<T, 3>{{r, g, b}}; };
   map<traffic>(roi.width, roi.height, join, packed, red, green, blue);
   return rukStsNoErr;
@@ -43,7 +44,8 @@ ruk_status surround(rows<const T> src, ruk_size srcRoi, rows<T> dst, ruk_size ds
                     int left, const T* constant) {
   const ptrdiff_t right = ptrdiff_t(dstRoi.width) - left - srcRoi.width;
   const ptrdiff_t bottom = ptrdiff_t(dstRoi.height) - top - srcRoi.height;
-  if (ruk_status status = check_null_step_size(srcRoi, src, dst)) return status;
+  if (ruk_status status = check_images<steps::positive_before_size>(srcRoi, src, dst))
+    return status;
   if (top < 0 || left < 0 || right < 0 || bottom < 0) return rukStsSizeErr;
 
   for (ptrdiff_t y = 0; y < dstRoi.height; y++) {

@@ -1,7 +1,12 @@
 // The widest register of integers that a level has, for the few loops written with intrinsics.
 #pragma once
 
+// The header of all intrinsics takes longer to compile than most sources: only avx2 reads it.
+#ifdef __AVX2__
 #include <immintrin.h>
+#else
+#include <tmmintrin.h>
+#endif
 
 // Names an intrinsic for that register: KIT_WIDEST(adds_epi16).
 #ifdef __AVX2__

@@ -1,7 +1,12 @@
 // The box filter's walk over an image: its borders, the blocks it is filtered in, the work buffer.
 #include "kit/filter/box.h"
 
+#include <cstring>
+#include <type_traits>
+
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 #include "kit/filter/box_sums.h"
 
 namespace LEVEL {
@@ -152,12 +157,12 @@ struct edge {
 
 // The interior, whose masks lie inside the region, and the edges around it. A corner belongs to the
 // top or bottom edge unless that side is in memory.
-struct division {
+struct box_blocks {
   ruk_rect interior;
   edge edges[4];
 };
 
-division divide(ruk_size roi, ruk_size mask, int border) {
+box_blocks divide(ruk_size roi, ruk_size mask, int border) {
   const int left = (mask.width - 1) / 2;
   const int top = (mask.height - 1) / 2;
   const int right = mask.width / 2;
@@ -180,7 +185,7 @@ division divide(ruk_size roi, ruk_size mask, int border) {
 // interior: these are rounded half away at every level.
 template <class T>
 rounding usual_rounding(ruk_size mask) {
-  if (std::is_same_v<T, int16_t> && column == ruk_cpu_avx2) return rounding::half_away_last_fused;
+  if (std::is_same_v<T, int16_t> && fuses) return rounding::half_away_last_fused;
   const int side = mask.width;
   const bool small_square = mask.height == side && (side == 3 || side == 5 || side == 7);
   return has_thread_mode<T> && !small_square ? rounding::thread_mode : rounding::half_away;
@@ -190,7 +195,7 @@ template <class T>
 ruk_status check(rows<const T> src, rows<T> dst, ruk_size roi, ruk_size mask, int border,
                  const T* value, const uint8_t* buffer) {
   if (!buffer) return rukStsNullPtrErr;
-  if (ruk_status status = check_null_step_size(roi, src, dst)) return status;
+  if (ruk_status status = check_images<steps::positive_before_size>(roi, src, dst)) return status;
   if (mask.width <= 0 || mask.height <= 0) return rukStsMaskSizeErr;
   const bool constant = (border & border_kind_bits) == ruk_border_const;
   const bool made_up = (border & all_in_memory) != all_in_memory;

@@ -5,8 +5,14 @@
 // in any order; beyond, every addition is made in its place.
 #pragma once
 
+#include <limits>
+#include <type_traits>
+
 #include "kit/core/lane_sum.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
+#include "kit/core/widest.h"
 
 namespace LEVEL {
 namespace {
@@ -35,9 +41,9 @@ void descend(ptrdiff_t length, element<Sum>* after, const element<Sum>* before,
 
 // The order in which rounding sums make the first window of a row, and how many of the columns at
 // this address it adds one by one first.
-constexpr sum_order window_order = column == ruk_cpu_avx2  ? sum_order{8, 8, sum_tail::apart}
-                                   : column == ruk_cpu_avx ? sum_order{8, 2, sum_tail::second_pass}
-                                                           : sum_order{4, 8, sum_tail::second_pass};
+constexpr sum_order window_order = cpu == ruk_cpu_avx2  ? sum_order{8, 8, sum_tail::apart}
+                                   : cpu == ruk_cpu_avx ? sum_order{8, 2, sum_tail::second_pass}
+                                                        : sum_order{4, 8, sum_tail::second_pass};
 
 inline ptrdiff_t window_head(const void* columns) {
   return head_length(columns, window_order.width * sizeof(float));
@@ -57,7 +63,7 @@ float first_window(const element<Sum>* columns, int mask_width, ptrdiff_t head) 
 constexpr ptrdiff_t row_piece = 512;
 using window_row = float[row_piece + 8];
 
-constexpr int sum_lanes = column == ruk_cpu_avx2 ? 8 : 4;
+constexpr int sum_lanes = has_wide_integers ? 8 : 4;
 using sum_vector [[gnu::vector_size(4 * sum_lanes), gnu::aligned(1), gnu::may_alias]] = int32_t;
 using window_vector [[gnu::vector_size(4 * sum_lanes), gnu::aligned(1), gnu::may_alias]] = float;
 
@@ -131,25 +137,21 @@ enum class rounding {
 };
 
 template <class T>
-constexpr bool has_thread_mode = (std::is_same_v<T, uint8_t> && column >= ruk_cpu_sse41);
+constexpr bool has_thread_mode = (std::is_same_v<T, uint8_t> && cpu >= ruk_cpu_sse41);
 
 // Sums that round, or an upward rounding mode, can lift a mean out of the pixel's range.
-template <class T>
-T to_pixel(float mean) {
-  return saturate<T>(int32_t(mean));
-}
-
 template <class T, bool Fused = std::is_same_v<T, uint16_t>>
 T mean_half_away(float window, float scale) {
   const float half = std::is_signed_v<T> ? __builtin_copysignf(0.5f, window) : 0.5f;
-  return to_pixel<T>(Fused ? multiply_add(scale, window, half) : scale * window + half);
+  return pixel_toward_zero_unchecked<T>(Fused ? multiply_add(scale, window, half)
+                                              : scale * window + half);
 }
 
 template <class T>
 [[gnu::noinline]] void store_means(ptrdiff_t length, element<T>* __restrict to,
                                    const float* windows, float scale, rounding rule) {
   if (has_thread_mode<T> && rule == rounding::thread_mode) {
-    for (ptrdiff_t x = 0; x < length; x++) to[x] = to_pixel<T>(__builtin_rintf(scale * windows[x]));
+    for (ptrdiff_t x = 0; x < length; x++) to[x] = pixel_by_mode_or_lowest<T>(scale * windows[x]);
     return;
   }
   for (ptrdiff_t x = 0; x < length; x++) to[x] = mean_half_away<T>(windows[x], scale);

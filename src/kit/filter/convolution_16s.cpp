@@ -1,6 +1,11 @@
 // The row and column filters of 16s images, whose sums are floats. The order of the additions
 // depends on the level and on an output's place in its row; tap_sums.h explains how it is written.
+#include <limits>
+
 #include "kit/core/lane_sum.h"
+#include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/scratch.h"
 #include "kit/filter/convolution.h"
 #include "kit/filter/tap_pairs.h"
 #include "kit/filter/tap_sums.h"
@@ -15,12 +20,12 @@ using float_sums = tap_sums<float>;
 
 enum direction { along_rows, along_columns };
 
-constexpr auto to_nearest = [](float sum) { return nearest_pixel<int16_t>(sum); };
-constexpr auto in_current_mode = [](float sum) { return pixel_in_current_mode<int16_t>(sum); };
+constexpr auto to_nearest = [](float sum) { return pixel_half_even<int16_t>(sum); };
+constexpr auto in_current_mode = [](float sum) { return pixel_by_mode<int16_t>(sum); };
 
 // The plain form, for any level and kernel: the products go into lanes while they fill them all,
 // and the rest is added in turn.
-void convolve_in_lanes(const float_filter& filter, span outputs, int lanes) {
+void convolve_in_lanes(const float_filter& filter, output_range outputs, int lanes) {
   const ptrdiff_t rest = filter.taps() % lanes;
   const ptrdiff_t in_lanes = filter.taps() - rest;
   const auto add = [=](float_sums& sums, const float_window& window) {
@@ -35,10 +40,10 @@ void plain_row(const float_filter& filter, ptrdiff_t y, direction along) {
     int in_fours;  // of outputs
     int after_them;
   };
-  const lane_counts lanes = column >= ruk_cpu_avx     ? lane_counts{8, 1}
-                            : column == ruk_cpu_sse41 ? lane_counts{4, 8}
-                            : along == along_rows     ? lane_counts{4, 2}
-                                                      : lane_counts{1, 2};
+  const lane_counts lanes = has_wide_floats        ? lane_counts{8, 1}
+                            : cpu == ruk_cpu_sse41 ? lane_counts{4, 8}
+                            : along == along_rows  ? lane_counts{4, 2}
+                                                   : lane_counts{1, 2};
   const ptrdiff_t width = filter.roi.width;
   const ptrdiff_t fours_end = width - width % 4;
   convolve_in_lanes(filter, {y, 0, fours_end}, lanes.in_fours);
@@ -127,7 +132,8 @@ constexpr pass_orders row_block_of_4 = {
 };
 // clang-format on
 
-void convolve_in_passes(const float_filter& filter, span outputs, const pass_orders& orders) {
+void convolve_in_passes(const float_filter& filter, output_range outputs,
+                        const pass_orders& orders) {
   const ptrdiff_t taps = filter.taps();
   const auto add = [&](float_sums& sums, const float_window& window) {
     for (ptrdiff_t k = 0; k < taps; k += taps_of_pass) {
@@ -164,7 +170,7 @@ float gain(const float_filter& filter) {
 
 // Whether the level leaves the plain form for its own.
 bool takes_vectors(const float_filter& filter, direction along) {
-  if (column >= ruk_cpu_avx) return along == along_columns || filter.roi.width >= 8;
+  if (has_wide_floats) return along == along_columns || filter.roi.width >= 8;
   const bool odd_rows =
       uintptr_t(filter.src.first) % 2 != 0 || (filter.src.step % 2 != 0 && filter.roi.height > 1);
   if (along == along_rows && odd_rows) return false;
@@ -181,7 +187,7 @@ bool floats_are_exact(const integer_filter& filter) {
 int64_t work_words(const integer_filter& filter, direction along) {
   const int64_t for_taps = 4 * filter.taps();
   if (along == along_columns) return for_taps + filter.roi.width;
-  const int64_t for_rows = column >= ruk_cpu_avx ? 2 * int64_t(filter.roi.width) : 0;
+  const int64_t for_rows = has_wide_floats ? 2 * int64_t(filter.roi.width) : 0;
   return max(max(for_taps, for_rows), pair_memory::fewest_words);
 }
 
@@ -196,7 +202,7 @@ ruk_status convolve_line(integer_filter given, int divisor, direction along, flo
   float_filter filter = {given.src, given.dst, given.roi, divided, given.kernel_size, given.anchor};
   const bool vectors = takes_vectors(filter, along);
   // Only the vector form of sse3 to sse41 takes an odd step as it is.
-  if (!vectors || column >= ruk_cpu_avx) {
+  if (!vectors || has_wide_floats) {
     given.cut_steps_to_whole_pixels();
     filter.cut_steps_to_whole_pixels();
   }
@@ -205,7 +211,7 @@ ruk_status convolve_line(integer_filter given, int divisor, direction along, flo
       convolve_in_pairs(given, divisor, work.pairs())) {
     return rukStsNoErr;
   }
-  const auto convolve_row = !vectors ? plain_row : column >= ruk_cpu_avx ? avx_row : sse_row;
+  const auto convolve_row = !vectors ? plain_row : has_wide_floats ? avx_row : sse_row;
   for (ptrdiff_t y = 0; y < filter.roi.height; y++) convolve_row(filter, y, along);
   return rukStsNoErr;
 }

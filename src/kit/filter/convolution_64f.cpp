@@ -1,5 +1,10 @@
 // The convolution of doubles. The order of its additions depends on the level and on an output's
 // place in its row; tap_sums.h explains how it is written.
+#include <cstring>
+
+#include "kit/core/alloc.h"
+#include "kit/core/level.h"
+#include "kit/core/rows.h"
 #include "kit/filter/convolution.h"
 #include "kit/filter/tap_sums.h"
 
@@ -12,7 +17,7 @@ using sums_64f = tap_sums<double>;
 
 constexpr auto as_it_is = [](double sum) { return sum; };
 
-void convolve_plainly(const filter_64f& filter, span outputs) {
+void convolve_plainly(const filter_64f& filter, output_range outputs) {
   const auto add = [](sums_64f& sums, const window_64f& window) {
     sums.start_from_zero();
     add_window(sums, window);
@@ -23,7 +28,7 @@ void convolve_plainly(const filter_64f& filter, span outputs) {
 // Levels ssse3 and sse41 add the taps at even and at odd places apart, in the lanes of a vector.
 // They keep two copies of the flipped kernel in the caller's buffer, padded to whole vectors. In
 // the second the taps lie one place to the right, so the same samples serve the next output.
-constexpr bool adds_in_two_lanes = column >= ruk_cpu_ssse3 && column <= ruk_cpu_sse41;
+constexpr bool adds_in_two_lanes = cpu >= ruk_cpu_ssse3 && cpu <= ruk_cpu_sse41;
 typedef double two_lanes __attribute__((vector_size(16), may_alias));
 constexpr int outputs_of_block = 4;
 
@@ -69,7 +74,7 @@ void convolve_block(const window_64f& window, padded_kernels kernels, element<do
 }
 
 // The outputs before and after the blocks of a 3 x 3 kernel: its middle column is added apart.
-void convolve_3x3(const filter_64f& filter, span outputs) {
+void convolve_3x3(const filter_64f& filter, output_range outputs) {
   const auto add = [&](sums_64f& outer, const window_64f& window) {
     sums_64f middle(outputs.end - outputs.begin);
     for (int y = 0; y < 3; y++) {
@@ -153,7 +158,8 @@ void add_groups(sums_64f& sums, const window_64f& window, tap_groups groups,
   }
 }
 
-void convolve_in_groups(const filter_64f& filter, span outputs, const group_orders& orders) {
+void convolve_in_groups(const filter_64f& filter, output_range outputs,
+                        const group_orders& orders) {
   const row_split split = split_row(filter.kernel_size.width);
   const auto add = [&](sums_64f& sums, const window_64f& window) {
     add_groups(sums, window, split.main, orders);
@@ -164,7 +170,7 @@ void convolve_in_groups(const filter_64f& filter, span outputs, const group_orde
 
 void convolve_row(const filter_64f& filter, ptrdiff_t y) {
   const ptrdiff_t width = filter.roi.width;
-  if (column < ruk_cpu_avx) return convolve_plainly(filter, {y, 0, width});
+  if (!has_wide_floats) return convolve_plainly(filter, {y, 0, width});
   const ptrdiff_t fours_end = width - width % 4;
   const ptrdiff_t twos_end = width - width % 2;
   convolve_in_groups(filter, {y, 0, fours_end}, four_outputs);

@@ -1,5 +1,9 @@
 // The convolutions whose sums are integers. These are the same in any order, so the levels differ
 // only in how they divide.
+#include <type_traits>
+
+#include "kit/core/level.h"
+#include "kit/core/rounding.h"
 #include "kit/filter/convolution.h"
 #include "kit/filter/tap_pairs.h"
 #include "kit/filter/tap_sums.h"
@@ -44,29 +48,29 @@ void convolve_and_shift(const convolution<T, int32_t>& filter, int shift) {
 template <class T>
 void convolve_and_scale(const convolution<T, int32_t>& filter, int divisor) {
   const float factor = 1 / float(divisor);
-  const auto scaled = [=](int32_t sum) { return pixel_in_current_mode<T>(float(sum) * factor); };
+  const auto scaled = [=](int32_t sum) { return pixel_by_mode<T>(float(sum) * factor); };
   convolve_region<int32_t>(filter, scaled);
 }
 
 // What a level's form of an 8u filter does with the divisor.
-enum class division {
+enum class divisor_form {
   plain,       // a power of two is a shift, any other a factor; halves go to even
   vector,      // the same, but the product with a factor is rounded in the caller's mode
   all_factors  // as `vector`, and a power of two is a factor too
 };
 
-void convolve_8u(const filter_8u& filter, int divisor, division form, tap_pair* pairs) {
-  const bool may_shift = form != division::all_factors;
+void convolve_8u(const filter_8u& filter, int divisor, divisor_form form, tap_pair* pairs) {
+  const bool may_shift = form != divisor_form::all_factors;
   // The sums of the pairs are so small that a factor rounds them as a shift does.
   if ((may_shift || rounds_to_nearest()) && convolve_in_pairs(filter, divisor, pairs)) return;
   if (may_shift && shift_of(divisor) > 0) {
     convolve_and_shift<int32_t>(filter, shift_of(divisor));
-  } else if (form != division::plain) {
+  } else if (form != divisor_form::plain) {
     convolve_and_scale(filter, divisor);
   } else {
     const float factor = 1 / float(divisor);
     convolve_region<int32_t>(
-        filter, [=](int32_t sum) { return nearest_pixel<uint8_t>(float(sum) * factor); });
+        filter, [=](int32_t sum) { return pixel_half_even<uint8_t>(float(sum) * factor); });
   }
 }
 
@@ -76,14 +80,15 @@ ruk_status convolve_line_8u(const filter_8u& filter, int divisor, int64_t words)
   if (work.is_missing()) return rukStsMemAllocErr;
   const bool vectors = filter.suits_vectors(filter.taps()) &&
                        taps_lie_within(filter, lowest<int16_t>, highest<int16_t>);
-  convolve_8u(filter, divisor, vectors ? division::vector : division::plain, work.pairs());
+  convolve_8u(filter, divisor, vectors ? divisor_form::vector : divisor_form::plain, work.pairs());
   return rukStsNoErr;
 }
 
-division division_2d(const filter_8u& filter) {
-  if (!taps_lie_within(filter, lowest_vector_tap, highest_vector_tap)) return division::plain;
-  if (column == ruk_cpu_avx2) return division::all_factors;
-  return filter.suits_vectors(filter.kernel_size.width) ? division::vector : division::plain;
+divisor_form divisor_form_2d(const filter_8u& filter) {
+  if (!taps_lie_within(filter, lowest_vector_tap, highest_vector_tap)) return divisor_form::plain;
+  if (has_wide_integers) return divisor_form::all_factors;
+  return filter.suits_vectors(filter.kernel_size.width) ? divisor_form::vector
+                                                        : divisor_form::plain;
 }
 
 void convolve_16s(const filter_16s& filter, int divisor) {
@@ -99,8 +104,9 @@ void convolve_16s(const filter_16s& filter, int divisor) {
     convolve_and_shift<int64_t>(filter, shift);
   } else {
     const double rounded_divisor = float(divisor);
-    convolve_region<int64_t>(
-        filter, [=](int64_t sum) { return nearest_pixel<int16_t>(double(sum) / rounded_divisor); });
+    convolve_region<int64_t>(filter, [=](int64_t sum) {
+      return pixel_half_even<int16_t>(double(sum) / rounded_divisor);
+    });
   }
 }
 
@@ -128,9 +134,9 @@ ruk_status ruk_filter_8u_c1(const uint8_t* src, int srcStep, uint8_t* dst, int d
                             ruk_point anchor, int divisor) {
   const filter_8u filter = {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, kernelSize, anchor};
   if (ruk_status status = filter.check(divisor)) return status;
-  const pair_memory work(work_words(filter, column == ruk_cpu_avx2 ? 8 : 4, dstRoi.width));
+  const pair_memory work(work_words(filter, has_wide_integers ? 8 : 4, dstRoi.width));
   if (work.is_missing()) return rukStsMemAllocErr;
-  convolve_8u(filter, divisor, division_2d(filter), work.pairs());
+  convolve_8u(filter, divisor, divisor_form_2d(filter), work.pairs());
   return rukStsNoErr;
 }
 

@@ -2,14 +2,18 @@
 // as the mask has, and the minima down that ring are a row of the result.
 #include "kit/filter/minimum.h"
 
+#include "kit/core/alloc.h"
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
+#include "kit/core/scratch.h"
 
 namespace LEVEL {
 namespace {
 
 // The element-wise minimum of `count` runs, in blocks of vectors that stay in registers. The last
 // block may overlap the one before it; a row shorter than a block takes smaller ones.
-template <class T, int Vectors = 4, int Bytes = column == ruk_cpu_avx2 ? 32 : 16>
+template <class T, int Vectors = 4, int Bytes = has_wide_integers ? 32 : 16>
 void least_of(ptrdiff_t length, element<T>* to, rows<const T> runs, int count) {
   typedef T vector __attribute__((vector_size(Bytes), aligned(1), may_alias));
   constexpr ptrdiff_t block = Vectors * Bytes / sizeof(T);
@@ -35,7 +39,7 @@ void least_of(ptrdiff_t length, element<T>* to, rows<const T> runs, int count) {
 template <class T>
 ruk_status filter_min(rows<const T> src, rows<T> dst, ruk_size roi, ruk_size mask,
                       ruk_point anchor) {
-  if (ruk_status status = check_null_size_step(roi, src, dst)) return status;
+  if (ruk_status status = check_images<steps::positive>(roi, src, dst)) return status;
   if (mask.width <= 0 || mask.height <= 0) return rukStsMaskSizeErr;
   if (anchor.x < 0 || anchor.x >= mask.width || anchor.y < 0 || anchor.y >= mask.height) {
     return rukStsAnchorErr;

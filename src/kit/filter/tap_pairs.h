@@ -2,7 +2,14 @@
 // power of two. One instruction applies two taps, and the sums never leave their registers.
 #pragma once
 
+#include <cstring>
+
+#include "kit/core/alloc.h"
 #include "kit/core/control.h"
+#include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
+#include "kit/core/scratch.h"
 #include "kit/core/widest.h"
 #include "kit/filter/window.h"
 
@@ -44,9 +51,9 @@ class pair_memory {
   // This many words, and four for each tap, leave room for the pairs.
   static constexpr int64_t fewest_words = 8;
 
-  explicit pair_memory(int64_t words) : block(column == ruk_cpu_sse2 ? 0 : round_up(words, 4)) {}
+  explicit pair_memory(int64_t words) : block(is_baseline ? 0 : round_up(words, 4)) {}
 
-  bool is_missing() const { return column != ruk_cpu_sse2 && !block.get(); }
+  bool is_missing() const { return !is_baseline && !block.get(); }
   tap_pair* pairs() const { return reinterpret_cast<tap_pair*>(block.get()); }
 
  private:
@@ -181,7 +188,7 @@ void apply_pairs(const convolution<T, int32_t> filter, const tap_pair* pairs, co
 // where the level, the width, the taps or the divisor do not allow it.
 template <class T>
 bool convolve_in_pairs(const convolution<T, int32_t>& filter, int divisor, tap_pair* pairs) {
-  if constexpr (column < ruk_cpu_ssse3) {
+  if constexpr (!has_byte_shuffle) {
     return false;
   } else {
     using arithmetic = pair_arithmetic<T>;

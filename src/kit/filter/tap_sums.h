@@ -10,6 +10,10 @@
 // in brackets of its own.
 #pragma once
 
+#include <cstring>
+
+#include "kit/core/level.h"
+#include "kit/core/rows.h"
 #include "kit/filter/window.h"
 
 namespace LEVEL {
@@ -22,7 +26,7 @@ struct group_order {
   const char* avx2_opening = avx2;  // for the group that opens a sum
 
   const char* at_this_level(bool opening) const {
-    return column != ruk_cpu_avx2 ? avx : opening ? avx2_opening : avx2;
+    return !fuses ? avx : opening ? avx2_opening : avx2;
   }
 };
 
@@ -124,13 +128,14 @@ class tap_sums {
 };
 
 // The outputs of row y from `begin` up to `end`.
-struct span {
+struct output_range {
   ptrdiff_t y, begin, end;
 };
 
-// Makes a span of outputs run by run: add(sums, window) forms the sums, rule(sum) is the pixel.
+// Makes a range of outputs run by run: add(sums, window) forms the sums, rule(sum) is the pixel.
 template <class Sum, class T, class Tap, class Add, class Rule>
-[[gnu::noipa]] void convolve(const convolution<T, Tap>& filter, span outputs, Add add, Rule rule) {
+[[gnu::noipa]] void convolve(const convolution<T, Tap>& filter, output_range outputs, Add add,
+                             Rule rule) {
   constexpr ptrdiff_t longest = tap_sums<Sum>::longest;
   constexpr ptrdiff_t cache_line = 64;
   for (ptrdiff_t x = outputs.begin; x < outputs.end; x += longest) {
@@ -148,17 +153,6 @@ template <class Sum, class T, class Tap, class Add, class Rule>
 template <class Sum, class Window>
 void add_window(tap_sums<Sum>& sums, const Window& window) {
   for (int y = 0; y < window.size.height; y++) sums.add_in_turn(window.row(y), window.size.width);
-}
-
-// Rounds half to even, whatever the control word says.
-template <class T, class Real>
-T nearest_pixel(Real value) {
-  value = within_range<T>(value);
-  const int whole = int(value);
-  const Real halves = 2 * (value - Real(whole));
-  const int away = int(halves);  // -1, 0 or 1
-  const bool tie_at_even = (halves == Real(away)) & (whole % 2 == 0);
-  return T(tie_at_even ? whole : whole + away);
 }
 
 }  // namespace

@@ -2,7 +2,9 @@
 // taps meet the source. A row filter has a kernel of one row, a column filter one of one column.
 #pragma once
 
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -59,7 +61,7 @@ struct convolution {
 
   ruk_status check(int divisor = 1) const {
     if (!kernel) return rukStsNullPtrErr;
-    if (ruk_status status = check_null_size(roi, src, dst)) return status;
+    if (ruk_status status = check_images<steps::any>(roi, src, dst)) return status;
     if (kernel_size.width <= 0 || kernel_size.height <= 0) return rukStsSizeErr;
     if (divisor == 0) return rukStsDivisorErr;
     constexpr int64_t pixel_size = sizeof(T);
@@ -77,7 +79,7 @@ struct convolution {
   // Whether a level with forms of its own for long rows takes them. These round to integers in the
   // caller's mode and may add in another order, so the results show it.
   bool suits_vectors(int64_t taps_in_line) const {
-    return column != ruk_cpu_sse2 && taps_in_line >= 3 && roi.width >= 16;
+    return !is_baseline && taps_in_line >= 3 && roi.width >= 16;
   }
 };
 

@@ -2,13 +2,11 @@
 #pragma once
 
 #include "kit/core/lane_sum.h"
+#include "kit/core/level.h"
 #include "kit/matrix/view.h"
 
 namespace LEVEL {
 namespace {
-
-// The floats in a vector register of this level.
-constexpr int register_lanes = column >= ruk_cpu_avx ? 8 : 4;
 
 inline auto products(input a, input b) {
   return [=](ptrdiff_t i) -> float { return a[i] * b[i]; };

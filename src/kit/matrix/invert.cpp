@@ -1,4 +1,7 @@
 // The inverse of a square matrix: by cofactors, by pivots down to cofactors, or by eliminations.
+#include <limits>
+
+#include "kit/core/level.h"
 #include "kit/matrix/dot.h"
 #include "kit/matrix/matrix.h"
 
@@ -180,7 +183,7 @@ ruk_status ruk_matrix_invert_32f(const float* src, int srcRowStride, int srcElem
   const input_matrix a(src, srcRowStride, srcElemStride);
   const output_matrix inverse(dst, dstRowStride, dstElemStride);
   const matrix_view work(buffer, order * float_size);
-  if (ruk_status status = check_null_size_stride(order, order, a, inverse, work)) return status;
+  if (ruk_status status = check_matrices(order, order, a, inverse, work)) return status;
 
   const float threshold = singularity_threshold(order);
   if (order == 1) {
@@ -192,7 +195,7 @@ ruk_status ruk_matrix_invert_32f(const float* src, int srcRowStride, int srcElem
     return invert_by_elimination(a, inverse, order, work, threshold);
   }
   // Pivots and core are tested one by one, so this way also refuses some badly scaled matrices.
-  if (order > core_order && column != ruk_cpu_sse2 && are_contiguous(a, inverse)) {
+  if (order > core_order && !is_baseline && are_contiguous(a, inverse)) {
     const int last_tie = order == 5 ? 3 : 5;  // the fifth of five must be larger to win
     return invert_by_pivots(a, inverse, order, threshold, last_tie);
   }

@@ -1,4 +1,5 @@
 // A matrix times a vector. The shape, the strides and the level choose the order of each row's sum.
+#include "kit/core/level.h"
 #include "kit/matrix/dot.h"
 #include "kit/matrix/matrix.h"
 
@@ -15,13 +16,13 @@ float chain(input a, input x, int first, Place... next) {
 
 // These sums start from a product, not from +0: they keep a negative zero.
 float row_of_fixed_square(input a, input x, int order, bool contiguous) {
-  if constexpr (column == ruk_cpu_avx2) {
+  if constexpr (fuses) {
     if (order == 3) return chain(a, x, 1, 0, 2);
     if (order == 4) return chain(a, x, 2, 1) + chain(a, x, 3, 0);
     if (order == 5) return chain(a, x, 1, 0, 2, 3, 4);
     return chain(a, x, 4, 2, 1) + chain(a, x, 5, 3, 0);
   }
-  if (column == ruk_cpu_avx && contiguous && order >= 4) {
+  if (cpu == ruk_cpu_avx && contiguous && order >= 4) {
     return dot(chain(a, x, 0, 1) + chain(a, x, 2, 3), a.from(4), x.from(4), order - 4);
   }
   return dot(a[0] * x[0], a.from(1), x.from(1), order - 1);
@@ -55,20 +56,19 @@ constexpr int full_group = 8;
 // A row's sum goes by the size of its group and its place in it. Groups of up to three rows take
 // steps of two registers.
 [[gnu::noinline]] float contiguous_row(input a, input x, int width, int group, int place) {
-  constexpr bool avx2 = column == ruk_cpu_avx2;
   constexpr sum_order single_steps = {register_lanes, 1};
   constexpr sum_order double_steps = {register_lanes, 1, sum_tail::one_by_one, 2 * register_lanes};
   constexpr sum_order two_vectors = {register_lanes, 2};
   constexpr sum_order two_passes = {register_lanes, 2, sum_tail::second_pass};
 
   const bool small_group = group <= 3;
-  const int least_aligned_width = !avx2 ? 0 : small_group ? 57 : 1200;
+  const int least_aligned_width = fuses && !small_group ? 1200 : fewest_terms_with_head;
   const ptrdiff_t head = width >= least_aligned_width ? unaligned_head(x) : 0;
   const auto term = products(a, x);
   if (!small_group) return lane_sum<single_steps>(term, width, head);
-  if (avx2 && group == 1) return lane_sum<two_passes>(term, width, head);
+  if (fuses && group == 1) return lane_sum<two_passes>(term, width, head);
   if (group <= 2 && place == 0) return lane_sum<two_vectors>(term, width, head);
-  return avx2 ? fused_row(a, x, width, head) : lane_sum<double_steps>(term, width, head);
+  return fuses ? fused_row(a, x, width, head) : lane_sum<double_steps>(term, width, head);
 }
 
 }  // namespace

@@ -1,4 +1,7 @@
 // Least squares: the QR decomposition by Householder reflections, and the solution from it.
+#include <limits>
+
+#include "kit/core/level.h"
 #include "kit/matrix/dot.h"
 #include "kit/matrix/matrix.h"
 
@@ -23,7 +26,7 @@ float aligned(float start, input a, input b, int length) {
 }
 
 float unrolled(float start, input a, input b, int length) {
-  return unrolled_sum(products(a, b), length, column == ruk_cpu_ssse3, start);
+  return unrolled_sum(products(a, b), length, cpu == ruk_cpu_ssse3, start);
 }
 
 // How the three sums of a reflection are taken.
@@ -96,7 +99,7 @@ ruk_status clear_first_column(output_matrix block, int width, int height, output
 
 template <class... View>
 ruk_status check_system(int width, int height, View... operands) {
-  if (ruk_status status = check_null_size_stride(width, height, operands...)) return status;
+  if (ruk_status status = check_matrices(width, height, operands...)) return status;
   return width > height ? rukStsSizeMatchMatrixErr : rukStsNoErr;
 }
 
@@ -110,8 +113,8 @@ ruk_status ruk_matrix_qr_decomp_32f(const float* src, int srcRowStride, int srcE
   const vector_view work(buffer);
   if (ruk_status status = check_system(width, height, a, qr, work)) return status;
 
-  constexpr reflection_sums contiguous = contiguous_sums[column];
-  constexpr reflection_sums strided = strided_sums[column];
+  constexpr reflection_sums contiguous = contiguous_sums[cpu];
+  constexpr reflection_sums strided = strided_sums[cpu];
   const reflection_sums sums = are_contiguous(a, qr) ? contiguous : strided;
   for (int i = 0; i < height; i++) copy(a[i], qr[i], width);
   for (int k = 0; k < reflection_count(width, height); k++) {

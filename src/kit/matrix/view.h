@@ -2,6 +2,8 @@
 #pragma once
 
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
+#include "kit/core/status.h"
 
 namespace LEVEL {
 namespace {
@@ -69,7 +71,7 @@ bool are_contiguous(View... operands) {
 }
 
 template <class... View>
-ruk_status check_null_size_stride(int width, int height, View... operands) {
+ruk_status check_matrices(int width, int height, View... operands) {
   if ((!operands.first || ...)) return rukStsNullPtrErr;
   if (width <= 0 || height <= 0) return rukStsSizeErr;
   return have_valid_strides(operands...) ? rukStsNoErr : rukStsStrideMatrixErr;

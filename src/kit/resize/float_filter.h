@@ -1,6 +1,14 @@
 // The linear, cubic and Lanczos filters in single precision: 2, 4 or 6 taps along each axis.
 #pragma once
 
+#include <xmmintrin.h>
+
+#include <cstring>
+#include <type_traits>
+
+#include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 #include "kit/resize/terms.h"
 #include "kit/resize/tile.h"
 
@@ -12,7 +20,7 @@ namespace {
 // frame, or left over after the last group.
 enum class place { frame, group, left_over };
 
-constexpr bool sums_in_turn = column < ruk_cpu_ssse3;
+constexpr bool sums_in_turn = cpu < ruk_cpu_ssse3;
 
 // Two taps have one weight, the share of the second.
 template <place where, class Real>
@@ -38,7 +46,7 @@ Real sum_across(terms<Real> t) {
     if (sums_in_turn) return t.chain(0, 1, 2, 3, 4, 5);
     if (where == place::left_over) return (t.chain(4, 0) + t(2)) + (t.chain(5, 1) + t(3));
     if (fuses) return t.add(4, t(0) + t(2)) + t.add(5, t(1) + t(3));
-    if (column == ruk_cpu_avx) return ((t(0) + t(1)) + (t(2) + t(3))) + (t(4) + t(5));
+    if (cpu == ruk_cpu_avx) return ((t(0) + t(1)) + (t(2) + t(3))) + (t(4) + t(5));
     return ((t(0) + t(4)) + (t(1) + t(5))) + (t(2) + t(3));
   }
 }
@@ -104,7 +112,7 @@ class float_filter {
       for (int k = 0; k < Taps; k++) samples[k] = window[row][k];
       sums[row] = sum_across<Taps, place::frame>(terms{samples, weights_of(tile.x, x)});
     }
-    return to_sample<T>(sum_down<Taps, place::frame>({sums, weights_of(tile.y, y)}));
+    return pixel_by_mode_or_lowest<T>(sum_down<Taps, place::frame>({sums, weights_of(tile.y, y)}));
   }
 
  private:
@@ -156,7 +164,7 @@ class float_filter {
       if (where == place::left_over) keep_scalar();
       float samples[Taps];
       for (int k = 0; k < Taps; k++) samples[k] = rows[k][x];
-      to[x] = to_sample<T>(sum_down<Taps, where>({samples, weights}));
+      to[x] = pixel_by_mode_or_lowest<T>(sum_down<Taps, where>({samples, weights}));
     }
   }
 

@@ -1,7 +1,10 @@
 // Picks pixels out of source rows by a table of columns, several with one byte shuffle.
 #pragma once
 
+#include <tmmintrin.h>
+
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -14,7 +17,7 @@ class gather {
   // `memory` has room for `count` words and holds the shuffles.
   gather(const int32_t* index, ptrdiff_t count, uint8_t* memory)
       : index(index), count(count), shuffles(memory) {
-    if (!has_shuffle) return;
+    if (!has_byte_shuffle) return;
     while (!windows_hold(run)) run--;
     for (; window_fits(shuffled); shuffled += run) {
       for (ptrdiff_t x = shuffled; x < shuffled + run; x++) {
@@ -27,7 +30,7 @@ class gather {
   // Meanwhile it prefetches the row `coming`: the processor does not foresee rows being skipped.
   void operator()(element<Word>* to, const element<T>* row, const element<T>* coming) const {
     const gather self = *this;  // which the stores cannot change
-    if constexpr (has_shuffle) {
+    if constexpr (has_byte_shuffle) {
       // Each store runs past its words, and the next one overwrites that.
       for (ptrdiff_t x = 0; x < self.shuffled; x += self.run) {
         __builtin_prefetch(coming + self.index[x]);
@@ -42,7 +45,6 @@ class gather {
   }
 
  private:
-  static constexpr bool has_shuffle = column >= ruk_cpu_ssse3;
   static constexpr int window_size = sizeof(__m128i);
   static constexpr int word_size = sizeof(Word);
 

@@ -9,6 +9,9 @@
 //                                        with four bytes of memory for each
 //   across(to, row, coming)              a source row, while a later one is prefetched
 //   down(to, window, tile.y, y)          destination row y from the filtered rows of its taps
+#include "kit/core/alloc.h"
+#include "kit/core/level.h"
+#include "kit/core/rows.h"
 #include "kit/resize/fixed_filter.h"
 #include "kit/resize/float_filter.h"
 #include "kit/resize/resize.h"

@@ -1,4 +1,6 @@
 // Resizing by the nearest pixel.
+#include "kit/core/level.h"
+#include "kit/core/rows.h"
 #include "kit/resize/gather.h"
 #include "kit/resize/resize.h"
 #include "kit/resize/tile.h"

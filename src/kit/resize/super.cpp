@@ -1,5 +1,10 @@
 // Supersampling. Each destination row is made in three steps on one row of floats: the weighted
 // source rows are added up, the sums are reduced across in place, and the results are rounded.
+#include <cstring>
+
+#include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 #include "kit/resize/resize.h"
 #include "kit/resize/super_across.h"
 
@@ -47,9 +52,9 @@ ruk_status supersample(const ruk_resize_call& call) {
                           .origin = origin,
                           .taps = ruk_resize_super_taps(x),
                           .norm = inverse_scale(x) * inverse_scale(y),
-                          .movbe = tile.column == ruk_cpu_ssse3_movbe};
+                          .movbe = tile.cpu == ruk_cpu_ssse3_movbe};
   reducer* const reduce = reducer_for<T>(x, y);
-  const auto round = [](float mean) { return to_sample<T>(mean); };
+  const auto round = [](float mean) { return pixel_by_mode_or_lowest<T>(mean); };
   step.row[span] = 0;  // for a spare tap of the last pixel
   for (ptrdiff_t row = 0; row < tile.y.count; row++) {
     accumulate(step.row, span, src, y, tile.y.first + row);

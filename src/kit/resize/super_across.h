@@ -2,7 +2,9 @@
 // order of the additions depends on the level, the ratio and the place of a pixel in its tile.
 #pragma once
 
+#include "kit/core/alloc.h"
 #include "kit/core/lane_sum.h"
+#include "kit/core/level.h"
 #include "kit/resize/super_ratios.h"
 #include "kit/resize/tile.h"
 
@@ -24,13 +26,12 @@ using table_form = float(terms<float> t, const reduction& step, int phase);
 
 // Many taps are added in lanes, as the vectors of each level hold them.
 float any_taps(terms<float> t, const reduction& step, int) {
-  if constexpr (column < ruk_cpu_sse41) {
+  if constexpr (cpu < ruk_cpu_sse41) {
     return unrolled_sum(t, step.taps, step.movbe) * step.norm;
   } else {
-    constexpr sum_order order = {.width = column == ruk_cpu_sse41 ? 4 : 8, .vectors = 2};
-    constexpr int fewest_taps_with_head = column == ruk_cpu_avx2 ? 57 : 0;
+    constexpr sum_order order = {.width = register_lanes, .vectors = 2};
     const ptrdiff_t head = head_length(t.weights, order.width * sizeof(float));
-    return lane_sum<order>(t, step.taps, step.taps < fewest_taps_with_head ? 0 : head) * step.norm;
+    return lane_sum<order>(t, step.taps, step.taps < fewest_terms_with_head ? 0 : head) * step.norm;
   }
 }
 
@@ -42,7 +43,7 @@ float three_taps(terms<float> t, const reduction& step, int) {
 }
 
 float four_taps(terms<float> t, const reduction& step, int) {
-  if (column == ruk_cpu_avx) return ((t(0) + t(1)) + (t(2) + t(3))) * step.norm;
+  if (cpu == ruk_cpu_avx) return ((t(0) + t(1)) + (t(2) + t(3))) * step.norm;
   return t.chain(1, 0, 2, 3) * step.norm;
 }
 
@@ -166,7 +167,7 @@ constexpr known_ratio known_ratios[] = {
 };
 
 // The two lowest levels treat all sizes alike.
-constexpr bool tells_ratios_apart = column >= ruk_cpu_ssse3;
+constexpr bool tells_ratios_apart = cpu >= ruk_cpu_ssse3;
 
 bool is_reduced(const ruk_resize_axis& axis) { return axis.srcLen != axis.dstLen; }
 

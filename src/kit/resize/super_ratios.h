@@ -2,6 +2,7 @@
 // Each pixel has its own order of sums, which decides the many exact halves of such ratios.
 #pragma once
 
+#include "kit/core/level.h"
 #include "kit/resize/terms.h"
 
 namespace LEVEL {

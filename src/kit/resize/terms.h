@@ -10,8 +10,11 @@ namespace {
 typedef float four_floats __attribute__((vector_size(16)));
 
 inline four_floats multiply_add(four_floats a, four_floats b, four_floats c) {
-  if constexpr (fuses) return _mm_fmadd_ps(a, b, c);
+#ifdef __FMA__
+  return __builtin_ia32_vfmaddps(a, b, c);
+#else
   return a * b + c;
+#endif
 }
 
 template <class Real>
@@ -33,12 +36,6 @@ struct terms {
     return sum;
   }
 };
-
-// Rounds as the thread's control word says, and clamps.
-template <class T>
-T to_sample(float value) {
-  return saturate<T>(__builtin_irintf(value));
-}
 
 }  // namespace
 }  // namespace LEVEL

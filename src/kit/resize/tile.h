@@ -32,9 +32,9 @@ struct ruk_resize_tile {
   int srcStep;
   void* dst;  // the tile's first pixel
   int dstStep;
-  uint8_t* buffer;        // at a multiple of 64 bytes
-  ruk_cpu_column column;  // the level that runs: one build serves two of them
-  ruk_status status;      // for the caller, once the tile is made
+  uint8_t* buffer;     // at a multiple of 64 bytes
+  ruk_cpu_column cpu;  // the level that runs: one build serves two of them
+  ruk_status status;   // for the caller, once the tile is made
 };
 
 // Anything but rukStsNoErr ends the call.

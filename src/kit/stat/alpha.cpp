@@ -2,7 +2,10 @@
 // that the other's alpha decides.
 #include "kit/stat/alpha.h"
 
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -48,7 +51,7 @@ ruk_status ruk_alpha_comp_c_8u_c1(const uint8_t* src1, int src1Step, uint8_t alp
   const rows first(src1, src1Step);
   rows second(src2, src2Step);
   const rows to(dst, dstStep);
-  if (ruk_status status = check_null_size(roi, first, second, to)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, first, second, to)) return status;
   if (alphaType < ruk_alpha_over || alphaType > ruk_alpha_plus_premul) return rukStsAlphaTypeErr;
 
   const bool premultiplied = alphaType >= ruk_alpha_over_premul;

@@ -1,8 +1,13 @@
 // Colour conversions: 4:2:0 to and from 4:2:2, a matrix on three planes, and YUV to RGB.
 #include "kit/stat/color.h"
 
+#include <cstring>
+
+#include "kit/core/checks.h"
 #include "kit/core/control.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -25,8 +30,8 @@ int16_t weighted(const float (&weights)[4], float a, float b, float c) {
   const float first = weights[0] * a + weights[3];
   const float second = weights[1] * b;
   const float third = weights[2] * c;
-  const float sum = column == ruk_cpu_sse2 ? (first + second) + third : first + (second + third);
-  return pixel_in_current_mode<int16_t>(sum);
+  const float sum = is_baseline ? (first + second) + third : first + (second + third);
+  return pixel_by_mode<int16_t>(sum);
 }
 
 // Not inlined, so that it stays within the caller's control_scope.
@@ -57,7 +62,7 @@ constexpr int v_to_red = 74711;     // 1.140
 constexpr int u_to_green = -25821;  // -0.394
 constexpr int v_to_green = -38076;  // -0.581
 constexpr int u_to_blue = 133169;   // 2.032
-constexpr int red_and_blue_bias = column == ruk_cpu_sse2 ? 1 << 15 : 0;
+constexpr int red_and_blue_bias = is_baseline ? 1 << 15 : 0;
 
 // Two neighbouring pixels of a plane. Taken as one word they keep to the lane of their chroma.
 using byte_pair = uint16_t;
@@ -97,7 +102,7 @@ ruk_status ruk_ycbcr420_to_ycbcr422_8u_p2c2(const uint8_t* srcY, int srcYStep,
   const rows chroma(srcCbCr, srcCbCrStep);
   const rows to(reinterpret_cast<packed*>(dst), dstStep);
   const ruk_size even = {roi.width & ~1, roi.height & ~1};
-  if (ruk_status status = check_null_size(even, luma, chroma, to)) return status;
+  if (ruk_status status = check_images<steps::any>(even, luma, chroma, to)) return status;
   const auto pack = [](uint8_t low, uint8_t high) { return packed(low | high << 8); };
   for (int y = 0; y < even.height; y += 2) {
     const rows<const uint8_t> repeated(chroma[y / 2], 0);
@@ -113,7 +118,7 @@ ruk_status ruk_ycbcr422_to_ycbcr420_8u_c2p2(const uint8_t* src, int srcStep, uin
   const rows luma(dstY, dstYStep);
   const rows chroma(dstCbCr, dstCbCrStep);
   const ruk_size even = {roi.width & ~1, roi.height & ~1};
-  if (ruk_status status = check_null_size(even, from, luma, chroma)) return status;
+  if (ruk_status status = check_images<steps::any>(even, from, luma, chroma)) return status;
   const auto luma_of = [](packed x) { return uint8_t(x); };
   const auto chroma_of = [](packed x) { return uint8_t(x >> 8); };
   for (int y = 0; y < even.height; y += 2) {

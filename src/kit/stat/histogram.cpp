@@ -1,7 +1,12 @@
 // Counting for histograms: one counter for each pixel value, and then the counters into the bins.
 #include "kit/stat/histogram.h"
 
+#include <cstring>
+
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -26,7 +31,7 @@ template <class T>
 ruk_status check(rows<const T> src, ruk_size roi, const uint32_t* hist,
                  const ruk_histogram_spec* spec, const uint8_t* buffer) {
   if (!hist || !spec || !buffer) return rukStsNullPtrErr;
-  if (ruk_status status = check_null_size(roi, src)) return status;
+  if (ruk_status status = check_images<steps::any>(roi, src)) return status;
   if (src.step < roi.width * ptrdiff_t(sizeof(T))) return rukStsStepErr;
   return spec->tag == ruk_histogram_tag ? rukStsNoErr : rukStsBadArgErr;
 }

@@ -1,8 +1,9 @@
 // Bitwise operations: one rule for a pixel each, in one frame.
 #include "kit/stat/logical.h"
 
-#include "kit/core/level.h"
+#include "kit/core/checks.h"
 #include "kit/core/move.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -45,7 +46,7 @@ ruk_status ruk_lshift_c_16u_c1(const uint16_t* src, int srcStep, uint32_t shift,
   const rows from(src, srcStep);
   const rows to(dst, dstStep);
   if (shift < 16) return checked_map<asked>(roi, shift_left<uint16_t>(shift), to, from);
-  if (ruk_status status = check_images(asked, roi, from, to)) return status;
+  if (ruk_status status = check_images<asked>(roi, from, to)) return status;
   return ruk_set_16u_c1(0, dst, dstStep, roi);
 }
 

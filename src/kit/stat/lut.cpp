@@ -1,14 +1,18 @@
 // Look-up tables: a curve is written into a table, interval by interval, and the pixels index it.
 #include "kit/stat/lut.h"
 
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
+#include "kit/core/scratch.h"
 
 namespace LEVEL {
 namespace {
 
 // Up to so many pixels a search among the levels takes the place of a 16u table. The two disagree
 // where levels decrease.
-constexpr int64_t most_pixels_searched = column == ruk_cpu_sse2 ? 6400 : 4096;
+constexpr int64_t most_pixels_searched = is_baseline ? 6400 : 4096;
 
 struct curve {
   const int32_t* values;
@@ -21,7 +25,7 @@ struct curve {
 template <class T>
 ruk_status check(rows<const T> src, rows<T> dst, ruk_size roi, curve points) {
   if (!points.values || !points.levels) return rukStsNullPtrErr;
-  if (ruk_status status = check_null_size_step(roi, src, dst)) return status;
+  if (ruk_status status = check_images<steps::positive>(roi, src, dst)) return status;
   return points.count < 2 ? rukStsLUTNofLevelsErr : rukStsNoErr;
 }
 

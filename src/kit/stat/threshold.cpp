@@ -2,7 +2,11 @@
 // becomes of a pixel that is not a number, so none may be turned round.
 #include "kit/stat/threshold.h"
 
+#include <type_traits>
+
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
@@ -31,7 +35,7 @@ template <class T>
 auto replace_outside(T low, T low_value, T high, T high_value) {
   return [=](T x) {
     bool above = high < x;
-    if constexpr (column == ruk_cpu_sse2 && std::is_floating_point_v<T>) {
+    if constexpr (is_baseline && std::is_floating_point_v<T>) {
       // This level puts what is not a number beyond the infinity of its sign.
       above |= (x != x) & !__builtin_signbit(x);
     }
@@ -41,14 +45,14 @@ auto replace_outside(T low, T low_value, T high, T high_value) {
 
 template <class T, class Rule>
 ruk_status apply(Rule rule, rows<const T> src, rows<T> dst, ruk_size roi) {
-  constexpr steps asked = column == ruk_cpu_sse2 ? steps::rounded_down : steps::positive;
+  constexpr steps asked = is_baseline ? steps::rounded_down : steps::positive;
   return checked_map<asked>(roi, rule, dst, src);
 }
 
 template <class T>
 ruk_status two_sided(rows<const T> src, rows<T> dst, ruk_size roi, T low, T low_value, T high,
                      T high_value) {
-  if (ruk_status status = check_null_size_step(roi, src, dst)) return status;
+  if (ruk_status status = check_images<steps::positive>(roi, src, dst)) return status;
   if (high < low) return rukStsThresholdErr;
   return apply(replace_outside(low, low_value, high, high_value), src, dst, roi);
 }

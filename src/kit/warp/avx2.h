@@ -3,7 +3,12 @@
 // the groups that the clip rule cuts.
 #pragma once
 
+#include <type_traits>
+
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
+#include "kit/core/widest.h"
 #include "kit/warp/walk.h"
 
 #ifdef __AVX2__
@@ -76,7 +81,7 @@ typedef int32_t eight_ints __attribute__((vector_size(32)));
 
 eight_ints as_ints(__m256i lanes) { return eight_ints(lanes); }
 __m256 as_floats(eight_ints lanes) { return _mm256_cvtepi32_ps(__m256i(lanes)); }
-eight_ints truncated(__m256 lanes) { return as_ints(_mm256_cvttps_epi32(lanes)); }
+eight_ints int_toward_zero(__m256 lanes) { return as_ints(_mm256_cvttps_epi32(lanes)); }
 eight_ints everywhere(int value) { return eight_ints{} + value; }
 
 // Along one axis: the first of two taps, and how far the position lies past it.
@@ -86,7 +91,7 @@ struct eight_taps {
 };
 
 eight_taps place(__m256 at, int last) {
-  const eight_ints first = clamp(truncated(at), everywhere(0), everywhere(last - 1));
+  const eight_ints first = clamp(int_toward_zero(at), everywhere(0), everywhere(last - 1));
   return {first, at - as_floats(first)};
 }
 
@@ -163,7 +168,7 @@ eight_ints blend(linear_in_float, tap_pairs p, __m256 fx, __m256 fy) {
   const auto between = [](__m256 a, __m256 b, __m256 f) { return _mm256_fmadd_ps(b - a, f, a); };
   const __m256 top = between(as_floats(p.top & 0xffff), as_floats(p.top >> 16), fx);
   const __m256 bottom = between(as_floats(p.bottom & 0xffff), as_floats(p.bottom >> 16), fx);
-  return truncated(between(top, bottom, fy) + 0.5f);
+  return int_toward_zero(between(top, bottom, fy) + 0.5f);
 }
 
 eight_ints paired(eight_ints low, eight_ints high) {

@@ -2,6 +2,8 @@
 // their results may be one grey level apart.
 #pragma once
 
+#include <type_traits>
+
 #include "kit/core/level.h"
 #include "kit/warp/avx2.h"
 #include "kit/warp/walk.h"
@@ -23,21 +25,21 @@ void affine_kernel(ruk_interpolation interpolation, source src, const destinatio
                    const transform& to_source) {
   using one_sum = affine_map<affine_sums{}>;
   if (interpolation == ruk_interp_nearest) {
-    if constexpr (column == ruk_cpu_sse2) {
+    if constexpr (is_baseline) {
       walk<one_sum, nearest<nearest_rule::half_up>>(src, dst, to_source);
     } else {
       using half_ahead = affine_map<affine_sums{.fused = false, .bias = 0.5}>;
       walk<half_ahead, nearest<nearest_rule::truncate>>(src, dst, to_source);
     }
   } else if (interpolation == ruk_interp_linear) {
-    if constexpr (column <= ruk_cpu_sse3) {
-      using Real = std::conditional_t<column == ruk_cpu_sse2, double, float>;
+    if constexpr (cpu <= ruk_cpu_sse3) {
+      using Real = std::conditional_t<is_baseline, double, float>;
       walk<one_sum, linear<Real>>(src, dst, to_source);
     } else {
-      using in_lanes = affine_map<affine_sums{.lanes = column < ruk_cpu_avx ? 2 : 4}>;
+      using in_lanes = affine_map<affine_sums{.lanes = has_wide_floats ? 4 : 2}>;
       walk<in_lanes, linear_in_float>(src, dst, to_source);
     }
-  } else if constexpr (column == ruk_cpu_sse2) {
+  } else if constexpr (is_baseline) {
     walk<one_sum, cubic>(src, dst, to_source);
   } else {
     walk_cubic_fixed<one_sum>(src, dst, to_source);
@@ -46,7 +48,7 @@ void affine_kernel(ruk_interpolation interpolation, source src, const destinatio
 
 void perspective_kernel(ruk_interpolation interpolation, source src, const destination& dst,
                         const transform& to_source) {
-  if constexpr (column == ruk_cpu_sse2) {
+  if constexpr (is_baseline) {
     if (interpolation == ruk_interp_nearest) {
       walk<perspective_map, nearest<nearest_rule::half_up>>(src, dst, to_source);
     } else if (interpolation == ruk_interp_linear) {

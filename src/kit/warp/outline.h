@@ -3,6 +3,7 @@
 #pragma once
 
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 #include "kit/warp/transform.h"
 
 namespace LEVEL {

@@ -5,17 +5,16 @@
 // makes one value of the square of taps.
 #pragma once
 
+#include <type_traits>
+
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
 #include "kit/warp/cubic_table.h"
 #include "kit/warp/outline.h"
 
 namespace LEVEL {
 namespace {
-
-// Conversions that are defined for every value: what does not fit becomes the lowest integer.
-inline int truncated(double value) { return _mm_cvttsd_si32(_mm_set_sd(value)); }
-inline int truncated(float value) { return _mm_cvttss_si32(_mm_set_ss(value)); }
-inline int rounded_to_even(float value) { return _mm_cvtss_si32(_mm_set_ss(value)); }
 
 // A running sum that falls short of a pixel centre by less than this has reached it.
 constexpr double position_tolerance = 1e-7;
@@ -45,9 +44,9 @@ struct nearest {
 
   static taps<no_weights> place(position at, int last) {
     if constexpr (Rule == nearest_rule::half_even) {
-      return {clamp(rounded_to_even(at), 0, last), {}};
+      return {clamp(int_by_mode(at), 0, last), {}};
     } else {
-      return {clamp(truncated(Rule == nearest_rule::half_up ? at + 0.5 : at), 0, last), {}};
+      return {clamp(int_toward_zero(Rule == nearest_rule::half_up ? at + 0.5 : at), 0, last), {}};
     }
   }
 
@@ -60,7 +59,7 @@ struct linear {
   using position = double;
 
   static taps<Real> place(double at, int last) {
-    const int first = max(truncated(at + Real(position_tolerance)), 0);
+    const int first = max(int_toward_zero(at + Real(position_tolerance)), 0);
     if (first >= last) return {last - 1, 1};
     return {first, Real(at) - Real(first)};
   }
@@ -68,7 +67,7 @@ struct linear {
   static uint8_t blend(tap_rows p, Real fx, Real fy) {
     const Real top = p[0][0] + (p[0][1] - p[0][0]) * fx;
     const Real bottom = p[1][0] + (p[1][1] - p[1][0]) * fx;
-    return saturate<uint8_t>(truncated((Real(0.5) + top) + (bottom - top) * fy));
+    return pixel_toward_zero_or_lowest<uint8_t>((Real(0.5) + top) + (bottom - top) * fy);
   }
 };
 
@@ -78,7 +77,8 @@ struct linear_by_differences : linear<double> {
     const int across = p[0][1] - p[0][0];
     const int down = p[1][0] - p[0][0];
     const int twist = (p[1][1] - p[1][0]) - across;
-    return saturate<uint8_t>(truncated(fy * (fx * twist + down) + 0.5 + fx * across + p[0][0]));
+    return pixel_toward_zero_or_lowest<uint8_t>(fy * (fx * twist + down) + 0.5 + fx * across +
+                                                p[0][0]);
   }
 };
 
@@ -87,7 +87,7 @@ struct linear_in_float {
   using position = float;
 
   static taps<float> place(float at, int last) {
-    const int first = clamp(truncated(at), 0, last - 1);
+    const int first = clamp(int_toward_zero(at), 0, last - 1);
     return {first, at - float(first)};
   }
 
@@ -95,7 +95,7 @@ struct linear_in_float {
     const auto between = [](float a, float b, float f) { return multiply_add(b - a, f, a); };
     const float top = between(p[0][0], p[0][1], fx);
     const float bottom = between(p[1][0], p[1][1], fx);
-    return saturate<uint8_t>(truncated(between(top, bottom, fy) + 0.5f));
+    return pixel_toward_zero_or_lowest<uint8_t>(between(top, bottom, fy) + 0.5f);
   }
 };
 
@@ -109,7 +109,7 @@ struct linear_fixed {
 
   static taps<weights> place(float at, int last) {
     const auto [first, fraction] = linear_in_float::place(at, last);
-    const int second = rounded_to_even(confine(fraction, -1.0f, 1.0f) * weight_one);
+    const int second = int_by_mode(confine(fraction, -1.0f, 1.0f) * weight_one);
     return {first, {min<int>(weight_one - second, highest<int16_t>), second}};
   }
 
@@ -132,7 +132,7 @@ struct cubic {
 
   static taps<weights> place(double at, int last) {
     constexpr double sixth = 1.0 / 6;
-    const int first = first_cubic_tap(truncated(at + position_tolerance), last);
+    const int first = first_cubic_tap(int_toward_zero(at + position_tolerance), last);
     const float fraction = float((at - 1) - first);
     const double t = fraction;
     const double odd_part = t * t * t - t;
@@ -147,7 +147,7 @@ struct cubic {
       return wy.of[y] *
              (p[y][0] * wx.of[0] + p[y][1] * wx.of[1] + p[y][2] * wx.of[2] + p[y][3] * wx.of[3]);
     };
-    return saturate<uint8_t>(truncated(row(3) + row(0) + row(1) + row(2) + 0.5));
+    return pixel_toward_zero_or_lowest<uint8_t>(row(3) + row(0) + row(1) + row(2) + 0.5);
   }
 };
 
@@ -159,9 +159,9 @@ struct cubic_fixed {
   };
 
   static taps<weights> place(float at, int last) {
-    const int first = first_cubic_tap(truncated(at), last);
+    const int first = first_cubic_tap(int_toward_zero(at), last);
     const float distance = (at - float(first)) * cubic_steps_per_pixel;
-    const int step = clamp(rounded_to_even(distance), 0, cubic_last_step);
+    const int step = clamp(int_by_mode(distance), 0, cubic_last_step);
     const int16_t* const near = ruk_warp_cubic_weight_table.weights[step];
     const int16_t* const far = ruk_warp_cubic_weight_table.weights[cubic_last_step - step];
     return {first, {{near[0], near[1], far[1], far[0]}}};

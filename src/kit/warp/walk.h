@@ -3,6 +3,7 @@
 #pragma once
 
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
 #include "kit/warp/maps.h"
 #include "kit/warp/outline.h"
 #include "kit/warp/samplers.h"

@@ -2,7 +2,12 @@
 // leave the rest to a kernel.
 #include "kit/warp/warp.h"
 
+#include <cstring>
+
+#include "kit/core/checks.h"
 #include "kit/core/level.h"
+#include "kit/core/rows.h"
+#include "kit/core/scratch.h"
 #include "kit/warp/kernels.h"
 #include "kit/warp/outline.h"
 #include "kit/warp/transform.h"
@@ -22,7 +27,7 @@ struct warp_call {
   int mode;  // the interpolation and ruk_interp_smooth_edge
 
   ruk_status check(steps allowed) const {
-    if (ruk_status status = check_null_size(src_size, src, dst)) return status;
+    if (ruk_status status = check_images<steps::any>(src_size, src, dst)) return status;
     if (!is_region(src_roi) || !is_region(dst_roi)) return rukStsSizeErr;
     if (allowed == steps::positive && (src.step <= 0 || dst.step <= 0)) return rukStsStepErr;
     const bool known = asked() == ruk_interp_nearest || asked() == ruk_interp_linear ||
@@ -138,7 +143,7 @@ ruk_status check_quads(const warp_call& call, steps allowed, const double srcQua
 ruk_status get_quad(ruk_rect roi, double quad[4][2], const double coeffs[][3], int row_count) {
   if (!quad || !coeffs) return rukStsNullPtrErr;
   if (!is_region(roi)) return rukStsSizeErr;
-  constexpr division divide = column == ruk_cpu_ssse3 ? division::by_reciprocal : division::exact;
+  constexpr division divide = cpu == ruk_cpu_ssse3 ? division::by_reciprocal : division::exact;
   const polygon mapped = map_corners(transform_of(coeffs, row_count), box_of(roi), divide);
   for (int i = 0; i < 4; i++) {
     quad[i][0] = mapped.vertices[i].x;

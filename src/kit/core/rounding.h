@@ -1,0 +1,101 @@
+// Saturation, and the ways from a real number to an integer or a pixel. Every pixel saturates; in
+// all else they differ:
+//
+//                                 fractions and ties     beyond an int    not a number
+//   pixel_half_even               nearest, to even       saturates        highest
+//   pixel_by_mode                 the thread's mode      saturates        highest
+//   pixel_by_mode_or_lowest       the thread's mode      lowest           lowest
+//   pixel_toward_zero_or_lowest   cut off                lowest           lowest
+//   pixel_toward_zero_unchecked   cut off                must not occur   must not occur
+//   saturate                      cut off                saturates        must not occur
+//
+//   int_by_mode                   the thread's mode      lowest           lowest
+//   int_toward_zero               cut off                lowest           lowest
+//   int_half_away_unchecked       nearest, from zero     must not occur   must not occur
+//
+// The thread's mode is the nearest integer with ties to even, unless the caller has set another.
+// Where halves go up, a half is added before the cut: its place in the sum is part of the result.
+// Loops are not vectorised over int_by_mode, int_toward_zero and pixel_toward_zero_or_lowest.
+#pragma once
+
+#include <emmintrin.h>
+
+#include <cstdint>
+#include <limits>
+
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+// The range of an integer type.
+template <class T>
+constexpr T lowest = std::numeric_limits<T>::min();
+template <class T>
+constexpr T highest = std::numeric_limits<T>::max();
+
+// Clamps a value to the range of T, whose limits Wide must hold exactly.
+template <class T, class Wide>
+constexpr T saturate(Wide value) {
+  return T(clamp(value, Wide(lowest<T>), Wide(highest<T>)));
+}
+
+// The same for a real number, which stays one. What is not a number becomes the highest value.
+template <class T, class Real>
+Real within_range(Real value) {
+  value = value < Real(highest<T>) ? value : Real(highest<T>);
+  return value > Real(lowest<T>) ? value : Real(lowest<T>);
+}
+
+inline int int_by_mode(float value) { return _mm_cvtss_si32(_mm_set_ss(value)); }
+inline int int_toward_zero(float value) { return _mm_cvttss_si32(_mm_set_ss(value)); }
+inline int int_toward_zero(double value) { return _mm_cvttsd_si32(_mm_set_sd(value)); }
+
+inline int int_half_away_unchecked(double value) {
+  return int(value + __builtin_copysign(0.5, value));
+}
+
+template <class T, class Real>
+T pixel_half_even(Real value) {
+  value = within_range<T>(value);
+  const int whole = int(value);
+  const Real halves = 2 * (value - Real(whole));
+  const int away = int(halves);  // -1, 0 or 1
+  const bool tie_at_even = (halves == Real(away)) & (whole % 2 == 0);
+  return T(tie_at_even ? whole : whole + away);
+}
+
+// The lower limit costs less after the conversion, which gives the lowest int for all below it.
+template <class T>
+T pixel_by_mode(float value) {
+  value = value < highest<T> ? value : highest<T>;
+  return T(max<int>(__builtin_irintf(value), lowest<T>));
+}
+
+template <class T>
+T pixel_by_mode_or_lowest(float value) {
+  return saturate<T>(__builtin_irintf(value));
+}
+
+template <class T, class Real>
+T pixel_toward_zero_or_lowest(Real value) {
+  return saturate<T>(int_toward_zero(value));
+}
+
+template <class T>
+T pixel_toward_zero_unchecked(float value) {
+  return saturate<T>(int32_t(value));
+}
+
+// value / 2^shift to the nearest integer, ties to the even one, for any value and a shift of 1 to
+// the bits of Wide less one.
+template <class Wide>
+constexpr Wide round_half_even(Wide value, int shift) {
+  const Wide half = Wide(1) << (shift - 1);
+  const Wide quotient = value >> shift;
+  const Wide rest = value & (half - 1 + half);
+  return quotient + (rest > half - (quotient & 1));
+}
+
+}  // namespace
+}  // namespace LEVEL

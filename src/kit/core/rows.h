@@ -1,0 +1,127 @@
+// Images as rows of elements at any address, and the walks over them.
+#pragma once
+
+#include <emmintrin.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+
+#include "kit/core/cpu.h"
+#include "kit/core/level.h"
+
+namespace LEVEL {
+namespace {
+
+// An element at any byte address: images may have odd steps. Vector code for it costs the same.
+template <class T>
+struct any_address {
+  typedef T type __attribute__((aligned(1), may_alias));
+};
+template <class T>
+requires std::is_class_v<T>
+struct any_address<T> {
+  using type = T;
+};
+template <class T>
+using element = typename any_address<T>::type;
+
+// A pixel of several channels, as one element of an image. Loops over such elements are vectorised
+// like loops over their channels.
+template <class T, int Channels>
+struct pixel {
+  element<T> channel[Channels];
+};
+
+// The rows of an image: a pointer to the first and the bytes from a row to the next.
+template <class T>
+struct rows {
+  element<T>* first;
+  ptrdiff_t step;
+
+  rows(T* image, ptrdiff_t bytes) : first(image), step(bytes) {}
+
+  element<T>* operator[](ptrdiff_t y) const {
+    using byte = std::conditional_t<std::is_const_v<T>, const char, char>;
+    return reinterpret_cast<element<T>*>(reinterpret_cast<byte*>(first) + y * step);
+  }
+};
+
+// The same image with its step cut to a whole number of elements, as some levels walk it.
+template <class T>
+rows<T> whole_step(rows<T> image) {
+  image.step -= image.step % ptrdiff_t(sizeof(T));
+  return image;
+}
+
+// The two rows may overlap.
+template <class T>
+void copy_row(ptrdiff_t length, element<T>* to, const element<T>* from) {
+  if (length == 1) {
+    *to = *from;
+  } else if (to != from) {
+    std::memmove(to, from, length * sizeof(T));
+  }
+}
+
+template <class T>
+void fill_row(ptrdiff_t length, element<T>* to, T value) {
+  for (ptrdiff_t x = 0; x < length; x++) to[x] = value;
+}
+
+// Makes a row piece by piece in a block that stays in the first-level cache, and writes each piece
+// past the caches.
+template <class Body, class D, class... S>
+void stream_row(ptrdiff_t length, Body body, element<D>* to, const element<S>*... from) {
+  constexpr ptrdiff_t piece = 4096 / sizeof(D);
+  alignas(64) char block[piece * sizeof(D)];
+  for (ptrdiff_t x = 0; x < length; x += piece) {
+    const ptrdiff_t count = min(length - x, piece);
+    body(count, reinterpret_cast<element<D>*>(block), (from + x)...);
+    const char* made = block;
+    const char* const end = block + count * sizeof(D);
+    char* out = reinterpret_cast<char*>(to + x);
+    while (made < end && reinterpret_cast<uintptr_t>(out) % 16 != 0) *out++ = *made++;
+    for (; end - made >= 16; made += 16, out += 16) {
+      const __m128i word = _mm_loadu_si128(reinterpret_cast<const __m128i*>(made));
+      _mm_stream_si128(reinterpret_cast<__m128i*>(out), word);
+    }
+    while (made < end) *out++ = *made++;
+  }
+}
+
+// Runs body(length, to, from...) on every row of a region. Rows without gaps between them are one
+// long row.
+template <ruk_traffic traffic = ruk_traffic_kept, class Body, class D, class... S>
+void each_row(ptrdiff_t width, ptrdiff_t height, Body body, rows<D> dst, rows<const S>... src) {
+  const ptrdiff_t row_size = width * ptrdiff_t(sizeof(D));
+  const ptrdiff_t moved = height * width * ptrdiff_t((sizeof(D) + ... + sizeof(S)));
+  const bool streams = traffic != ruk_traffic_kept && ruk_streams(traffic, cpu, moved, row_size);
+  if (dst.step == row_size && ((src.step == width * ptrdiff_t(sizeof(S))) && ...)) {
+    width *= height;
+    height = 1;
+  }
+  for (ptrdiff_t y = 0; y < height; y++) {
+    if (streams) {
+      stream_row<Body, D, S...>(width, body, dst[y], src[y]...);
+    } else {
+      body(width, dst[y], src[y]...);
+    }
+  }
+  if (streams) _mm_sfence();
+}
+
+// Stores rule(from...) for every element of a region. Each element is read before it is written,
+// so a source may be the destination itself.
+template <ruk_traffic traffic = ruk_traffic_kept, class Rule, class D, class... S>
+void map(ptrdiff_t width, ptrdiff_t height, Rule rule, rows<D> dst, rows<const S>... src) {
+  const auto row = [=](ptrdiff_t length, element<D>* to, const element<S>*... from) {
+#pragma GCC ivdep
+    for (ptrdiff_t x = 0; x < length; x++) to[x] = rule(from[x]...);
+  };
+  each_row<traffic>(width, height, row, dst, src...);
+}
+
+}  // namespace
+}  // namespace LEVEL
