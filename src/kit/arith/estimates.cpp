@@ -77,10 +77,9 @@ float quotient_by_zero(float dividend) {
   return dividend > 0 ? infinity : dividend < 0 ? -infinity : nan;
 }
 
-// Returns whether a divisor was 0. Not inlined, so that it stays within the caller's control_scope.
-__attribute__((noinline)) bool divide_row(ptrdiff_t length, element<float>* to,
-                                          const element<float>* dividend,
-                                          const element<float>* divisor) {
+// Returns whether a divisor was 0.
+bool divide_row(ptrdiff_t length, element<float>* to, const element<float>* dividend,
+                const element<float>* divisor) {
   bool by_zero = false;
   for (ptrdiff_t x = 0; x < length;) {
     const group next = next_quotients(length - x, to + x, dividend + x, divisor + x);
@@ -116,9 +115,8 @@ float estimated_root(float x) {
   return x * multiply_add(multiply_add(0.375f, error, 0.5f), reciprocal * error, reciprocal);
 }
 
-// Returns whether an argument counted as negative. Not inlined, like divide_row.
-__attribute__((noinline)) bool root_row(ptrdiff_t length, element<float>* to,
-                                        const element<float>* from) {
+// Returns whether an argument counted as negative.
+bool root_row(ptrdiff_t length, element<float>* to, const element<float>* from) {
   bool negative = false;
   for (ptrdiff_t x = 0; x < length;) {
     const group next = next_roots(length - x, to + x, from + x);
@@ -155,22 +153,24 @@ ruk_status ruk_div_32f_c1(const float* src1, int src1Step, const float* src2, in
   const rows quotients(dst, dstStep);
   if (ruk_status status = check_images<steps::positive>(roi, divisors, dividends, quotients))
     return status;
-  const control_scope flags(0, 0, cpu == ruk_cpu_ssse3 ? invalid_flag | zero_divide_flag : 0);
-  bool by_zero = false;
-  // Row by row even without gaps between them: a group ends with its row.
-  for (ptrdiff_t y = 0; y < roi.height; y++) {
-    by_zero |= divide_row(roi.width, quotients[y], dividends[y], divisors[y]);
-  }
-  return by_zero ? rukStsDivByZero : rukStsNoErr;
+  constexpr uint32_t hidden_flags = cpu == ruk_cpu_ssse3 ? invalid_flag | zero_divide_flag : 0;
+  return with_control({.restored = hidden_flags}, [=] {
+    bool by_zero = false;
+    // Row by row even without gaps between them: a group ends with its row.
+    for (ptrdiff_t y = 0; y < roi.height; y++) {
+      by_zero |= divide_row(roi.width, quotients[y], dividends[y], divisors[y]);
+    }
+    return by_zero ? rukStsDivByZero : rukStsNoErr;
+  });
 }
 
 ruk_status ruk_sqrt_32f(const float* src, float* dst, int len) {
   if (ruk_status status = check_vectors(len, src, dst)) return status;
-  if (is_baseline) return root_row(len, dst, src) ? rukStsSqrtNegArg : rukStsNoErr;
+  const auto roots = [=] { return root_row(len, dst, src) ? rukStsSqrtNegArg : rukStsNoErr; };
+  if (is_baseline) return roots();
   // No invalid operation traps or leaves its flag. A caller who traps loses old range flags.
   if (!exceptions_are_masked()) clear_flags(range_flags);
-  const control_scope quiet(exception_masks, exception_masks, invalid_flag | zero_divide_flag);
-  return root_row(len, dst, src) ? rukStsSqrtNegArg : rukStsNoErr;
+  return with_control({.set = exception_masks, .restored = invalid_flag | zero_divide_flag}, roots);
 }
 
 }  // namespace LEVEL

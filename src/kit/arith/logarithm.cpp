@@ -88,9 +88,7 @@ float logarithm(float x) {
   return __builtin_log(x);
 }
 
-// Not inlined, so that it stays within the caller's control_scope.
-__attribute__((noinline)) ruk_status logarithm_row(ptrdiff_t length, element<float>* to,
-                                                   const element<float>* from) {
+ruk_status logarithm_row(ptrdiff_t length, element<float>* to, const element<float>* from) {
   ruk_status status = rukStsNoErr;
   for (ptrdiff_t x = 0; x < length; x++) {
     const float argument = from[x];
@@ -109,13 +107,13 @@ __attribute__((noinline)) ruk_status logarithm_row(ptrdiff_t length, element<flo
 
 ruk_status ruk_ln_32f(const float* src, float* dst, int len) {
   if (ruk_status status = check_vectors(len, src, dst)) return status;
-  if (is_baseline) return logarithm_row(len, dst, src);
+  const auto logarithms = [=] { return logarithm_row(len, dst, src); };
+  if (is_baseline) return logarithms();
   // No flag of the call reaches the caller; one who masks all exceptions loses the old ones too.
   constexpr uint32_t error_flags = invalid_flag | zero_divide_flag | range_flags;
   if (exceptions_are_masked()) clear_flags(error_flags);
   __builtin_ia32_fnclex();  // the flags of the x87 unit
-  const control_scope quiet(exception_masks, exception_masks, error_flags | inexact_flag);
-  return logarithm_row(len, dst, src);
+  return with_control({.set = exception_masks, .restored = error_flags | inexact_flag}, logarithms);
 }
 
 }  // namespace LEVEL

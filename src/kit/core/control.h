@@ -18,26 +18,34 @@ constexpr uint32_t rounding_bits = 0x6000;
 inline bool exceptions_are_masked() { return (_mm_getcsr() & exception_masks) == exception_masks; }
 inline void clear_flags(uint32_t flags) { _mm_setcsr(_mm_getcsr() & ~flags); }
 
-// Sets some bits of the control word for as long as it lives; then gives the caller's value of
-// these and of the `restored` bits back. Keep the arithmetic under it in a function of its own,
-// which the compiler does not inline: it would move the arithmetic out.
-class control_scope {
- public:
-  control_scope(uint32_t value, uint32_t mask, uint32_t restored)
-      : before(_mm_getcsr()), returned(mask | restored) {
-    write((before & ~mask) | value);
-  }
-  ~control_scope() { write((_mm_getcsr() & ~returned) | (before & returned)); }
-  control_scope(const control_scope&) = delete;
-  control_scope& operator=(const control_scope&) = delete;
-
- private:
-  static void write(uint32_t word) {
-    if (word != _mm_getcsr()) _mm_setcsr(word);
-  }
-
-  uint32_t before;
-  uint32_t returned;
+// What becomes of the control word for a while. The caller gets its own value of all these bits
+// back; the others stay as the work leaves them.
+struct control_bits {
+  uint32_t set = 0;
+  uint32_t cleared = 0;
+  uint32_t restored = 0;
 };
+
+inline void write_control(uint32_t word) {
+  if (word != _mm_getcsr()) _mm_setcsr(word);
+}
+
+// The compiler does not know that arithmetic depends on the control word, and would move it past a
+// change of the word. It cannot move it out of a call that it knows nothing of.
+template <class Body>
+[[gnu::noipa]] auto behind_barrier(Body body) {
+  return body();
+}
+
+// Returns body(), computed under these bits.
+template <class Body>
+auto with_control(control_bits bits, Body body) {
+  const struct caller_bits {
+    uint32_t word, returned;
+    ~caller_bits() { write_control((_mm_getcsr() & ~returned) | (word & returned)); }
+  } caller = {_mm_getcsr(), bits.set | bits.cleared | bits.restored};
+  write_control((caller.word & ~bits.cleared) | bits.set);
+  return behind_barrier(body);
+}
 
 }  // namespace

@@ -106,38 +106,63 @@ ruk_status narrow(const int32_t* src, int srcStep, D* dst, int dstStep, ruk_size
 
 enum float_conversion { from_64f_to_32s, from_32f_to_32s, from_32f_to_16s };
 
-// What becomes of a value that is not a number, by conversion, level and whether ties go away from
-// zero. The letters stand for a source that is no number without and with its sign bit set, then
-// for a product of zero and infinity from a source without and with it: the highest value (+), the
-// lowest (-) or zero.
-constexpr const char* nan_results[3][7][2] = {
-    {{"----", "----"},
-     {"00++", "++++"},
-     {"0-+-", "++++"},
-     {},
-     {"00++", "++++"},
-     {"----", "++++"},
-     {"----", "++++"}},
-    {{"----", "----"},
-     {"00--", "+---"},
-     {"0-+-", "+---"},
-     {},
-     {"00--", "+---"},
-     {"00--", "+---"},
-     {"+---", "+---"}},
-    {{"0000", "0000"},
-     {"00++", "++++"},
-     {"0-+-", "++++"},
-     {},
-     {"00++", "++++"},
-     {"00++", "++++"},
-     {"----", "----"}},
+// What a conversion makes of values that are not numbers: the lowest integer, 0 or the highest. The
+// products are those of zero and infinity; "negative" goes by the sign bit of the source.
+enum nan_result { low, zero, high };
+struct nan_rule {
+  nan_result nan, negative_nan, product, negative_product;
 };
 
+constexpr bool ties_away = true;
+constexpr bool other_modes = false;
+
+// A row holds from its level on, up to the next row of its kind.
+// clang-format off
+constexpr struct {
+  float_conversion conversion;
+  bool away;
+  ruk_cpu_column from;
+  nan_rule rule;
+} nan_rules[] = {
+    //                                             nan   -nan  product -product
+    {from_64f_to_32s, other_modes, ruk_cpu_sse2,  {low,  low,  low,    low}},
+    {from_64f_to_32s, other_modes, ruk_cpu_sse3,  {zero, zero, high,   high}},
+    {from_64f_to_32s, other_modes, ruk_cpu_ssse3, {zero, low,  high,   low}},
+    {from_64f_to_32s, other_modes, ruk_cpu_sse41, {zero, zero, high,   high}},
+    {from_64f_to_32s, other_modes, ruk_cpu_avx,   {low,  low,  low,    low}},
+    {from_64f_to_32s, ties_away,   ruk_cpu_sse2,  {low,  low,  low,    low}},
+    {from_64f_to_32s, ties_away,   ruk_cpu_sse3,  {high, high, high,   high}},
+
+    {from_32f_to_32s, other_modes, ruk_cpu_sse2,  {low,  low,  low,    low}},
+    {from_32f_to_32s, other_modes, ruk_cpu_sse3,  {zero, zero, low,    low}},
+    {from_32f_to_32s, other_modes, ruk_cpu_ssse3, {zero, low,  high,   low}},
+    {from_32f_to_32s, other_modes, ruk_cpu_sse41, {zero, zero, low,    low}},
+    {from_32f_to_32s, other_modes, ruk_cpu_avx2,  {high, low,  low,    low}},
+    {from_32f_to_32s, ties_away,   ruk_cpu_sse2,  {low,  low,  low,    low}},
+    {from_32f_to_32s, ties_away,   ruk_cpu_sse3,  {high, low,  low,    low}},
+
+    {from_32f_to_16s, other_modes, ruk_cpu_sse2,  {zero, zero, zero,   zero}},
+    {from_32f_to_16s, other_modes, ruk_cpu_sse3,  {zero, zero, high,   high}},
+    {from_32f_to_16s, other_modes, ruk_cpu_ssse3, {zero, low,  high,   low}},
+    {from_32f_to_16s, other_modes, ruk_cpu_sse41, {zero, zero, high,   high}},
+    {from_32f_to_16s, other_modes, ruk_cpu_avx2,  {low,  low,  low,    low}},
+    {from_32f_to_16s, ties_away,   ruk_cpu_sse2,  {zero, zero, zero,   zero}},
+    {from_32f_to_16s, ties_away,   ruk_cpu_sse3,  {high, high, high,   high}},
+    {from_32f_to_16s, ties_away,   ruk_cpu_avx2,  {low,  low,  low,    low}},
+};
+// clang-format on
+
+constexpr nan_rule nan_rule_of(float_conversion conversion, bool away) {
+  nan_rule found = {};
+  for (const auto& row : nan_rules) {
+    if (row.conversion == conversion && row.away == away && row.from <= cpu) found = row.rule;
+  }
+  return found;
+}
+
 template <class D>
-D nan_result(char letter) {
-  if (letter == '0') return 0;
-  return letter == '+' ? highest<D> : lowest<D>;
+constexpr D value_of(nan_result result) {
+  return result == low ? lowest<D> : result == high ? highest<D> : 0;
 }
 
 // 2^-scale as the level forms it: by halving and doubling in single precision, which passes
@@ -159,19 +184,17 @@ double factor_of(float_conversion conversion, bool away, int scale) {
   return __builtin_bit_cast(float, bits);
 }
 
-// Not inlined, so that it stays within the caller's control_scope.
 template <float_conversion conversion, ruk_round_mode mode, class S, class D>
-__attribute__((noinline)) void round_row(ptrdiff_t length, element<D>* to, const element<S>* from,
-                                         int scale) {
+void round_row(ptrdiff_t length, element<D>* to, const element<S>* from, int scale) {
   constexpr bool away = mode == ruk_round_nearest_away;
   // Single precision holds the limits of 16s, but not those of 32s nor the sum with a half.
   using Wide = std::conditional_t<std::is_same_v<D, int16_t> && !away, float, double>;
   const S factor = scale == 0 ? S(1) : S(factor_of(conversion, away, scale));
-  const char* const letters = nan_results[conversion][cpu][away];
-  const D nan = nan_result<D>(letters[0]);
-  const D negative_nan = nan_result<D>(letters[1]);
-  const D nan_product = nan_result<D>(letters[2]);
-  const D negative_nan_product = nan_result<D>(letters[3]);
+  constexpr nan_rule nans = nan_rule_of(conversion, away);
+  constexpr D nan = value_of<D>(nans.nan);
+  constexpr D negative_nan = value_of<D>(nans.negative_nan);
+  constexpr D nan_product = value_of<D>(nans.product);
+  constexpr D negative_nan_product = value_of<D>(nans.negative_product);
 
   const auto rule = [=](S x) {
     const S scaled = x * factor;
@@ -202,9 +225,6 @@ template <float_conversion conversion, class S, class D>
 ruk_status round_to_integer(rows<const S> src, rows<D> dst, ruk_size roi, ruk_round_mode mode,
                             int scale) {
   if (ruk_status status = check_images<steps::any>(roi, src, dst)) return status;
-  // Level sse2 rounds as the caller's control word says, and leaves its flags behind.
-  constexpr bool controlled = !is_baseline;
-  const control_scope nearest(0, controlled ? rounding_bits : 0, controlled ? invalid_flag : 0);
   const auto row = [=](ptrdiff_t length, element<D>* to, const element<S>* from) {
     if (mode == ruk_round_zero) {
       round_row<conversion, ruk_round_zero, S, D>(length, to, from, scale);
@@ -214,7 +234,10 @@ ruk_status round_to_integer(rows<const S> src, rows<D> dst, ruk_size roi, ruk_ro
       round_row<conversion, ruk_round_nearest_away, S, D>(length, to, from, scale);
     }
   };
-  each_row(roi.width, roi.height, row, dst, src);
+  // Level sse2 rounds as the caller's control word says, and leaves its flags behind.
+  constexpr control_bits nearest = {.cleared = rounding_bits, .restored = invalid_flag};
+  with_control(is_baseline ? control_bits{} : nearest,
+               [&] { each_row(roi.width, roi.height, row, dst, src); });
   return rukStsNoErr;
 }
 

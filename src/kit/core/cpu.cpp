@@ -2,6 +2,7 @@
 #include "kit/core/cpu.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <string_view>
@@ -87,49 +88,76 @@ const ruk_cache_sizes& caches_here() {
   return sizes;
 }
 
-// Which cache size the stores are compared with.
+constexpr size_t kib = 1 << 10;
+constexpr size_t mib = 1 << 20;
+
+// Which cache size a call is compared with.
 enum class cache : uint8_t { none, probed, probed_per_core, largest };
 
-// A call writes past the caches when it moves more than `above` bytes, its rows hold at least
-// `row` bytes, and what it moves exceeds the cache (or also equals it, with `or_equal`).
+// A call writes past the caches when all that a rule names is true of it. A cache of unknown size
+// is neither filled nor exceeded.
 struct streaming_rule {
-  uint32_t above;
-  uint16_t row;
-  bool or_equal;
-  cache size;
+  size_t more_than = 0;       // bytes read and written
+  uint32_t least_row = 0;     // bytes
+  cache fills = cache::none;  // a rule names one of these two at most
+  cache exceeds = cache::none;
 };
 
-constexpr streaming_rule never = {UINT32_MAX, 0, false, cache::none};
-constexpr streaming_rule copy_1 = {0xFFFFF, 0, true, cache::probed_per_core};
-constexpr streaming_rule copy_2 = {0x40000, 0, false, cache::probed};
-constexpr streaming_rule copy_4 = {0x1FFFFF, 0, true, cache::probed};
-constexpr streaming_rule image_1 = {0x200000, 0, false, cache::none};
-constexpr streaming_rule image_5 = {0x400000, 1024, false, cache::largest};
-constexpr streaming_rule scale_1 = {0x1FFFFB, 0, false, cache::none};
-constexpr streaming_rule scale_2 = {0x3FFFFC, 0, false, cache::none};
-constexpr streaming_rule medium = {0x80000, 0, true, cache::largest};
-constexpr streaming_rule large = {0x600000, 0, true, cache::largest};
-constexpr streaming_rule pack_8u = {0, 3 * 512, false, cache::largest};
-constexpr streaming_rule pack_16 = {0, 6 * 512, false, cache::largest};
-constexpr streaming_rule fill_8u = {0x80000, 0, true, cache::probed};
-constexpr streaming_rule fill_32 = {0x100000, 0, false, cache::probed};
-constexpr streaming_rule fill_5 = {0x200000, 0, false, cache::largest};
+constexpr streaming_rule never = {.more_than = SIZE_MAX};
 
-constexpr streaming_rule streaming_rules[][7] = {
-    // sse2 sse3     ssse3    movbe    sse41    avx      avx2
-    {never, never, never, never, never, never, never},              // kept
-    {never, copy_1, copy_2, copy_2, copy_4, never, never},          // copy
-    {never, image_1, copy_2, copy_2, copy_4, image_5, image_5},     // copy_image
-    {never, image_1, copy_4, copy_4, copy_4, copy_4, copy_4},       // copy_image_32f
-    {never, scale_1, scale_2, scale_2, scale_2, scale_2, scale_2},  // scale_to_8u
-    {never, medium, medium, medium, medium, medium, medium},        // widen
-    {never, image_1, pack_8u, pack_8u, pack_8u, pack_8u, large},    // pack_8u
-    {never, medium, pack_16, pack_16, pack_16, pack_16, large},     // pack_16s
-    {never, fill_8u, fill_8u, fill_8u, fill_8u, fill_5, fill_5},    // fill_8u
-    {never, fill_32, fill_32, fill_32, fill_32, fill_5, fill_5},    // fill_32
-    {never, fill_32, fill_32, fill_32, fill_32, fill_32, fill_5},   // fill_64f
-    {never, medium, medium, medium, medium, medium, large},         // fill_image
+// A row holds from its level on, up to the next row of its traffic. Below the first, no call
+// streams.
+constexpr struct {
+  ruk_traffic traffic;
+  ruk_cpu_column from;
+  streaming_rule rule;
+} streaming_rows[] = {
+    {ruk_traffic_copy, ruk_cpu_sse3, {.more_than = mib - 1, .fills = cache::probed_per_core}},
+    {ruk_traffic_copy, ruk_cpu_ssse3, {.more_than = 256 * kib, .exceeds = cache::probed}},
+    {ruk_traffic_copy, ruk_cpu_sse41, {.more_than = 2 * mib - 1, .fills = cache::probed}},
+    {ruk_traffic_copy, ruk_cpu_avx, never},
+    {ruk_traffic_copy_image, ruk_cpu_sse3, {.more_than = 2 * mib}},
+    {ruk_traffic_copy_image, ruk_cpu_ssse3, {.more_than = 256 * kib, .exceeds = cache::probed}},
+    {ruk_traffic_copy_image, ruk_cpu_sse41, {.more_than = 2 * mib - 1, .fills = cache::probed}},
+    {ruk_traffic_copy_image,
+     ruk_cpu_avx,
+     {.more_than = 4 * mib, .least_row = kib, .exceeds = cache::largest}},
+    {ruk_traffic_copy_image_32f, ruk_cpu_sse3, {.more_than = 2 * mib}},
+    {ruk_traffic_copy_image_32f, ruk_cpu_ssse3, {.more_than = 2 * mib - 1, .fills = cache::probed}},
+    {ruk_traffic_scale_to_8u, ruk_cpu_sse3, {.more_than = 2 * mib - 5}},
+    {ruk_traffic_scale_to_8u, ruk_cpu_ssse3, {.more_than = 4 * mib - 4}},
+    {ruk_traffic_widen, ruk_cpu_sse3, {.more_than = 512 * kib, .fills = cache::largest}},
+    {ruk_traffic_pack_8u, ruk_cpu_sse3, {.more_than = 2 * mib}},
+    {ruk_traffic_pack_8u, ruk_cpu_ssse3, {.least_row = 3 * 512, .exceeds = cache::largest}},
+    {ruk_traffic_pack_8u, ruk_cpu_avx2, {.more_than = 6 * mib, .fills = cache::largest}},
+    {ruk_traffic_pack_16s, ruk_cpu_sse3, {.more_than = 512 * kib, .fills = cache::largest}},
+    {ruk_traffic_pack_16s, ruk_cpu_ssse3, {.least_row = 6 * 512, .exceeds = cache::largest}},
+    {ruk_traffic_pack_16s, ruk_cpu_avx2, {.more_than = 6 * mib, .fills = cache::largest}},
+    {ruk_traffic_fill_8u, ruk_cpu_sse3, {.more_than = 512 * kib, .fills = cache::probed}},
+    {ruk_traffic_fill_8u, ruk_cpu_avx, {.more_than = 2 * mib, .exceeds = cache::largest}},
+    {ruk_traffic_fill_32, ruk_cpu_sse3, {.more_than = mib, .exceeds = cache::probed}},
+    {ruk_traffic_fill_32, ruk_cpu_avx, {.more_than = 2 * mib, .exceeds = cache::largest}},
+    {ruk_traffic_fill_64f, ruk_cpu_sse3, {.more_than = mib, .exceeds = cache::probed}},
+    {ruk_traffic_fill_64f, ruk_cpu_avx2, {.more_than = 2 * mib, .exceeds = cache::largest}},
+    {ruk_traffic_fill_image, ruk_cpu_sse3, {.more_than = 512 * kib, .fills = cache::largest}},
+    {ruk_traffic_fill_image, ruk_cpu_avx2, {.more_than = 6 * mib, .fills = cache::largest}},
 };
+
+// The same for each traffic and level.
+constexpr auto streaming_rules = [] {
+  std::array<std::array<streaming_rule, ruk_cpu_avx2 + 1>, ruk_traffic_kinds> rules;
+  for (auto& of_traffic : rules) of_traffic.fill(never);
+  for (const auto& [traffic, from, rule] : streaming_rows) {
+    std::fill(rules[traffic].begin() + from, rules[traffic].end(), rule);
+  }
+  return rules;
+}();
+
+// In bytes, or 0 where it is not known.
+size_t size_of(cache which, const ruk_cache_sizes& caches) {
+  if (which == cache::largest) return caches.largest;
+  return which == cache::probed ? caches.probed : caches.probed / caches.cores;
+}
 
 }  // namespace
 
@@ -232,22 +260,16 @@ ruk_status ruk_get_max_cache_size(int32_t* size) {
 bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t row,
                  const ruk_cache_sizes& caches) {
   const streaming_rule& rule = streaming_rules[traffic][cpu];
-  if (moved <= rule.above || row < rule.row) return false;
-  int64_t size = 0;
-  switch (rule.size) {
-    case cache::none:
-      return true;
-    case cache::probed:
-      size = caches.probed;
-      break;
-    case cache::probed_per_core:
-      size = caches.probed / caches.cores;
-      break;
-    case cache::largest:
-      size = caches.largest;
-      break;
+  if (moved <= rule.more_than || row < rule.least_row) return false;
+  if (rule.fills != cache::none) {
+    const size_t size = size_of(rule.fills, caches);
+    return size > 0 && moved >= size;
   }
-  return size > 0 && (int64_t(moved) > size || (rule.or_equal && int64_t(moved) == size));
+  if (rule.exceeds != cache::none) {
+    const size_t size = size_of(rule.exceeds, caches);
+    return size > 0 && moved > size;
+  }
+  return true;
 }
 
 bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t row) {

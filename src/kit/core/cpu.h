@@ -80,6 +80,7 @@ enum ruk_traffic : int32_t {
   ruk_traffic_fill_32,
   ruk_traffic_fill_64f,
   ruk_traffic_fill_image,
+  ruk_traffic_kinds,  // how many there are
 };
 
 // Whether a call that reads and writes `moved` bytes, in rows of `row` bytes at its destination,

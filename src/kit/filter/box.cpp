@@ -53,16 +53,16 @@ template <class T>
 class box_filter {
  public:
   // Sums that round are added in an order that depends on an address: that of the buffer with
-  // `sums_in_front`, else that of the plan's area for column sums.
+  // `sums_in_front`, else that of its area for column sums.
   box_filter(bordered_image<T> source, rows<T> dst, ruk_size mask, uint8_t* buffer,
              bool sums_in_front)
       : source(source), dst(dst), mask(mask), buffer(buffer) {
-    ruk_box_buffer_plan plan;
-    ruk_filter_box_border_buffer_plan(source.size, mask, ruk_32f, 1, &plan);
-    sum_bytes = plan.edgeStripBytes + plan.columnSumBytes;
+    ruk_box_buffer_plan areas;
+    ruk_filter_box_border_buffer_plan(source.size, mask, ruk_32f, 1, &areas);
+    sum_bytes = areas.edgeStripBytes + areas.columnSumBytes;
     ring = reinterpret_cast<element<T>*>(buffer + sum_bytes);
     spare = ring + columns_under(source.size.width) * mask.height;
-    head = window_head(sums_in_front ? buffer : buffer + plan.edgeStripBytes);
+    head = window_head(sums_in_front ? buffer : buffer + areas.edgeStripBytes);
   }
 
   // Goes on with a copy of the source and its border, so that pixels may be written in any order.
@@ -203,46 +203,86 @@ ruk_status check(rows<const T> src, rows<T> dst, ruk_size roi, ruk_size mask, in
   return needs_value && !value ? rukStsNullPtrErr : rukStsNoErr;
 }
 
+// What a call does: the blocks that it filters in turn, and how it reads the source for them.
+struct box_plan {
+  int border = 0;
+  bool in_place = false;  // the source is then read with the step of the destination
+  bool saves_source = false;
+  int count = 0;
+  struct {
+    ruk_rect block;
+    rounding rule;
+  } passes[5] = {};
+  ruk_status status = rukStsNoErr;  // after the passes
+
+  box_plan& add(ruk_rect block, rounding rule) {
+    passes[count++] = {block, rule};
+    return *this;
+  }
+};
+
+bool can_be_made_up(int border) {
+  const int kind = border & border_kind_bits;
+  return kind == ruk_border_const || kind == ruk_border_repl;
+}
+
+// The interior and then the edges, up to the first whose border is unknown.
+box_plan plan_in_blocks(ruk_size roi, ruk_size mask, int border, bool in_place, rounding usual) {
+  box_plan plan = {.border = border, .in_place = in_place, .saves_source = in_place};
+  const auto [interior, edges] = divide(roi, mask, border);
+  const bool large = interior.width > mask.width && interior.height > mask.height;
+  plan.add(interior, in_place && large ? rounding::half_away : usual);
+  for (const auto [side, block] : edges) {
+    if (!can_be_made_up(border) && !(border & side)) {
+      plan.status = rukStsBorderErr;
+      break;
+    }
+    plan.add(block, usual);
+  }
+  return plan;
+}
+
+template <class T>
+box_plan plan_box(rows<const T> src, rows<T> dst, ruk_size roi, ruk_size mask, int border) {
+  const ruk_rect whole = {0, 0, roi.width, roi.height};
+  const rounding usual = usual_rounding<T>(mask);
+  const bool one_image = src.first == dst.first;
+  const bool has_interior = mask.width < roi.width && mask.height < roi.height;
+
+  if (border == ruk_border_in_mem || (border & all_in_memory) == all_in_memory ||
+      ((border & border_kind_bits) == ruk_border_in_mem && has_interior)) {
+    box_plan plan = {.border = all_in_memory, .in_place = one_image};
+    return plan.add(whole, one_image ? rounding::half_away : usual);
+  }
+  if (!can_be_made_up(border)) {
+    if (one_image || !has_interior) return {.status = rukStsBorderErr};
+    return plan_in_blocks(roi, mask, border, false, usual);
+  }
+  if (!has_interior) {
+    // As if from a copy: the source is read with its own step and rounded as out of place.
+    box_plan plan = {.border = border, .saves_source = one_image && src.step != dst.step};
+    return plan.add(whole, usual);
+  }
+  // One block will do, unless sums round or the interior has a rounding of its own.
+  if (!sums_are_exact<T>(mask) || (one_image && usual == rounding::thread_mode)) {
+    return plan_in_blocks(roi, mask, border, one_image, usual);
+  }
+  return box_plan{.border = border, .in_place = one_image}.add(whole, usual);
+}
+
 template <class T>
 ruk_status filter_box(rows<const T> src, rows<T> dst, ruk_size roi, ruk_size mask, int border,
                       const T* value, uint8_t* buffer) {
   if (ruk_status status = check(src, dst, roi, mask, border, value, buffer)) return status;
-  const int kind = border & border_kind_bits;
-  const bool has_interior = mask.width < roi.width && mask.height < roi.height;
-  const bool in_memory = border == ruk_border_in_mem || (border & all_in_memory) == all_in_memory ||
-                         (kind == ruk_border_in_mem && has_interior);
-  const bool known = in_memory || kind == ruk_border_const || kind == ruk_border_repl;
-  const bool one_image = src.first == dst.first;
-  if (!known && (one_image || !has_interior)) return rukStsBorderErr;
+  const box_plan plan = plan_box(src, dst, roi, mask, border);
+  if (plan.count == 0) return plan.status;
 
-  // Without an interior, a region with a border to make up is filtered as if from a copy: it is
-  // read with its own step and rounded as out of place.
-  const bool in_place = one_image && (has_interior || in_memory);
-  if (in_place) src.step = dst.step;
-  const bordered_image<T> source = {src, roi, in_memory ? all_in_memory : border,
-                                    value ? *value : T(0)};
-  box_filter<T> filter(source, dst, mask, buffer, std::is_same_v<T, uint8_t> && !in_place);
-  const rounding usual = usual_rounding<T>(mask);
-
-  // One block will do, unless it would give other results: where sums round, where the interior
-  // has a rounding of its own, and where the call stops at an unknown border.
-  const bool blocks_show =
-      !sums_are_exact<T>(mask) || (in_place && usual == rounding::thread_mode) || !known;
-  if (in_memory || !has_interior || !blocks_show) {
-    if (one_image && src.step != dst.step) filter.save_source();
-    filter.run({0, 0, roi.width, roi.height}, in_place && in_memory ? rounding::half_away : usual);
-    return rukStsNoErr;
-  }
-
-  if (in_place) filter.save_source();
-  const auto [interior, edges] = divide(roi, mask, border);
-  const bool large = interior.width > mask.width && interior.height > mask.height;
-  filter.run(interior, in_place && large ? rounding::half_away : usual);
-  for (const auto [side, block] : edges) {
-    if (!known && !(border & side)) return rukStsBorderErr;
-    filter.run(block, usual);
-  }
-  return rukStsNoErr;
+  if (plan.in_place) src.step = dst.step;
+  const bordered_image<T> source = {src, roi, plan.border, value ? *value : T(0)};
+  box_filter<T> filter(source, dst, mask, buffer, std::is_same_v<T, uint8_t> && !plan.in_place);
+  if (plan.saves_source) filter.save_source();
+  for (int i = 0; i < plan.count; i++) filter.run(plan.passes[i].block, plan.passes[i].rule);
+  return plan.status;
 }
 
 }  // namespace

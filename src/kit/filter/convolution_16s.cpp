@@ -131,6 +131,9 @@ constexpr pass_orders row_block_of_4 = {
     {"(0+1+(2+3))+5+(4+7+6)",    "6+4+(0+7+5)+(3+2+1)"},
 };
 // clang-format on
+static_assert(is_complete(single_output) && is_complete(column_block) &&
+              is_complete(column_block_of_16) && is_complete(row_block) &&
+              is_complete(last_row_block) && is_complete(row_block_of_4));
 
 void convolve_in_passes(const float_filter& filter, output_range outputs,
                         const pass_orders& orders) {

@@ -148,6 +148,7 @@ constexpr group_orders one_output = {
     {"(0)"}, {"(0)+(1)"}, {"(0)+(1)+(2)"}, {"(0)+(1)+(2)+(3)"}, {"(0)+(1)+(2)+(3)+(4)"},
 };
 // clang-format on
+static_assert(is_complete(four_outputs) && is_complete(two_outputs) && is_complete(one_output));
 
 void add_groups(sums_64f& sums, const window_64f& window, tap_groups groups,
                 const group_orders& orders) {

@@ -19,16 +19,55 @@
 namespace LEVEL {
 namespace {
 
+// An order. One that is not well formed, or names a tap twice, does not compile.
+struct tap_order {
+  const char* text;
+
+  consteval tap_order(const char* order) : text(order) { taps(); }
+
+  // A bit for each tap that it names.
+  consteval unsigned taps() const {
+    unsigned named = 0;
+    int depth = 0;
+    for (const char* next = text;; next++) {
+      for (; *next == '('; next++) depth++;
+      require(*next >= '0' && *next <= '9');
+      const unsigned tap = 1u << (*next++ - '0');
+      require(!(named & tap));
+      named |= tap;
+      for (; *next == ')'; next++) require(depth-- > 0);
+      if (*next == '\0' && depth == 0) return named;
+      require(*next == '+');
+    }
+  }
+
+ private:
+  static constexpr void require(bool condition) {
+    if (!condition) __builtin_abort();
+  }
+};
+
 // The order of a group of taps at the levels that have tables of them.
 struct group_order {
-  const char* avx;
-  const char* avx2 = avx;
-  const char* avx2_opening = avx2;  // for the group that opens a sum
+  tap_order avx;
+  tap_order avx2 = avx;
+  tap_order avx2_opening = avx2;  // for the group that opens a sum
 
-  const char* at_this_level(bool opening) const {
+  tap_order at_this_level(bool opening) const {
     return !fuses ? avx : opening ? avx2_opening : avx2;
   }
 };
+
+// Whether the rows of a table are for one tap, two taps and so on, and leave out none.
+template <int Rows>
+consteval bool is_complete(const group_order (&table)[Rows]) {
+  unsigned all = 0;
+  for (const auto& [avx, avx2, avx2_opening] : table) {
+    all = 2 * all + 1;
+    if (avx.taps() != all || avx2.taps() != all || avx2_opening.taps() != all) return false;
+  }
+  return true;
+}
 
 // The sums of a run of outputs, short enough to stay in the first-level cache. Each loop exists
 // once: copies of it in its callers would triple the code and gain nothing.
@@ -51,19 +90,9 @@ class tap_sums {
     for (ptrdiff_t k = 0; k < end; k += stride) add_product<false>(line, k);
   }
 
-  // Adds products in an order, up to its end or a closing bracket. Returns where it stopped.
   template <class Line>
-  [[gnu::noipa]] const char* add_in_order(const Line& line, const char* order) {
-    for (; *order != '\0' && *order != ')'; order++) {
-      if (*order == '(') {
-        tap_sums bracket(length);
-        order = bracket.add_in_order(line, order + 1);
-        add(bracket);
-      } else if (*order != '+') {
-        add_product<fuses>(line, *order - '0');
-      }
-    }
-    return order;
+  void add_in_order(const Line& line, tap_order order) {
+    add_terms(line, order.text);
   }
 
   template <class Line>
@@ -100,6 +129,21 @@ class tap_sums {
   }
 
  private:
+  // Adds products in an order, up to its end or a closing bracket. Returns where it stopped.
+  template <class Line>
+  [[gnu::noipa]] const char* add_terms(const Line& line, const char* order) {
+    for (; *order != '\0' && *order != ')'; order++) {
+      if (*order == '(') {
+        tap_sums bracket(length);
+        order = bracket.add_terms(line, order + 1);
+        add(bracket);
+      } else if (*order != '+') {
+        add_product<fuses>(line, *order - '0');
+      }
+    }
+    return order;
+  }
+
   template <bool Fused, class T, class Tap>
   [[gnu::noipa]] void add_product(const tap_line<T, Tap>& line, ptrdiff_t k) {
     const element<T>* const samples = line.samples[k];

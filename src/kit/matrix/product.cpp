@@ -6,26 +6,19 @@
 namespace LEVEL {
 namespace {
 
-// The product at one place, to which those at the next places are added by multiply_add.
-template <class... Place>
-float chain(input a, input x, int first, Place... next) {
-  float sum = a[first] * x[first];
-  ((sum = multiply_add<float>(a[next], x[next], sum)), ...);
-  return sum;
-}
-
 // These sums start from a product, not from +0: they keep a negative zero.
 float row_of_fixed_square(input a, input x, int order, bool contiguous) {
+  const products t = {a, x};
   if constexpr (fuses) {
-    if (order == 3) return chain(a, x, 1, 0, 2);
-    if (order == 4) return chain(a, x, 2, 1) + chain(a, x, 3, 0);
-    if (order == 5) return chain(a, x, 1, 0, 2, 3, 4);
-    return chain(a, x, 4, 2, 1) + chain(a, x, 5, 3, 0);
+    if (order == 3) return t.chain(1, 0, 2);
+    if (order == 4) return t.chain(2, 1) + t.chain(3, 0);
+    if (order == 5) return t.chain(1, 0, 2, 3, 4);
+    return t.chain(4, 2, 1) + t.chain(5, 3, 0);
   }
   if (cpu == ruk_cpu_avx && contiguous && order >= 4) {
-    return dot(chain(a, x, 0, 1) + chain(a, x, 2, 3), a.from(4), x.from(4), order - 4);
+    return dot(t.chain(0, 1) + t.chain(2, 3), a.from(4), x.from(4), order - 4);
   }
-  return dot(a[0] * x[0], a.from(1), x.from(1), order - 1);
+  return dot(t(0), a.from(1), x.from(1), order - 1);
 }
 
 // One running sum. Only a last product without a partner may be fused.
@@ -47,7 +40,7 @@ float fused_row(input a, input x, int width, ptrdiff_t head) {
       lane = multiply_add<float>(a[next + i], x[next + i], lane);
     }
   }
-  return running_sum(partial.total(), products(a, x), next, width);
+  return running_sum(partial.total(), products{a, x}, next, width);
 }
 
 // Contiguous rows count in groups of this size; the last group may be smaller.
@@ -64,7 +57,7 @@ constexpr int full_group = 8;
   const bool small_group = group <= 3;
   const int least_aligned_width = fuses && !small_group ? 1200 : fewest_terms_with_head;
   const ptrdiff_t head = width >= least_aligned_width ? unaligned_head(x) : 0;
-  const auto term = products(a, x);
+  const products term = {a, x};
   if (!small_group) return lane_sum<single_steps>(term, width, head);
   if (fuses && group == 1) return lane_sum<two_passes>(term, width, head);
   if (group <= 2 && place == 0) return lane_sum<two_vectors>(term, width, head);

@@ -16,17 +16,17 @@ using dot_product = float (*)(float start, input a, input b, int length);
 // The terms are dealt out to so many partial sums.
 template <int Lanes>
 float dealt(float start, input a, input b, int length) {
-  return lane_sum<sum_order{Lanes, 1}>(products(a, b), length, 0, start);
+  return lane_sum<sum_order{Lanes, 1}>(products{a, b}, length, 0, start);
 }
 
 // The same from the first aligned element of `b` on.
 template <int Lanes>
 float aligned(float start, input a, input b, int length) {
-  return lane_sum<sum_order{Lanes, 1}>(products(a, b), length, unaligned_head(b), start);
+  return lane_sum<sum_order{Lanes, 1}>(products{a, b}, length, unaligned_head(b), start);
 }
 
 float unrolled(float start, input a, input b, int length) {
-  return unrolled_sum(products(a, b), length, cpu == ruk_cpu_ssse3, start);
+  return unrolled_sum(products{a, b}, length, cpu == ruk_cpu_ssse3, start);
 }
 
 // How the three sums of a reflection are taken.

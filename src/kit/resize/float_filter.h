@@ -9,7 +9,7 @@
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"
-#include "kit/resize/terms.h"
+#include "kit/core/terms.h"
 #include "kit/resize/tile.h"
 
 namespace LEVEL {
@@ -38,7 +38,7 @@ Real sum_across(terms<Real> t) {
     if (where == place::frame) return fuses ? t.chain(1, 3) + t.chain(2, 0) : t.chain(0, 3, 1, 2);
     if (sums_in_turn) return t.chain(0, 1, 2, 3);
     if (where == place::left_over) return t.chain(2, 0) + t.chain(3, 1);
-    return (t(0) + t(1)) + (t(2) + t(3));
+    return t.in_pairs();
   } else {
     if (where == place::frame) {
       return fuses ? t.chain(2, 1, 5) + t.chain(3, 4, 0) : t.chain(0, 5, 1, 4, 2, 3);
@@ -46,7 +46,7 @@ Real sum_across(terms<Real> t) {
     if (sums_in_turn) return t.chain(0, 1, 2, 3, 4, 5);
     if (where == place::left_over) return (t.chain(4, 0) + t(2)) + (t.chain(5, 1) + t(3));
     if (fuses) return t.add(4, t(0) + t(2)) + t.add(5, t(1) + t(3));
-    if (cpu == ruk_cpu_avx) return ((t(0) + t(1)) + (t(2) + t(3))) + (t(4) + t(5));
+    if (cpu == ruk_cpu_avx) return t.in_pairs() + (t(4) + t(5));
     return ((t(0) + t(4)) + (t(1) + t(5))) + (t(2) + t(3));
   }
 }
@@ -58,12 +58,12 @@ float sum_down(terms<float> t) {
   } else if constexpr (Taps == 4) {
     if (where == place::frame || sums_in_turn) return t.chain(1, 0, 2, 3);
     if (where == place::group && fuses) return t.chain(1, 0) + t.chain(3, 2);
-    return (t(0) + t(1)) + (t(2) + t(3));
+    return t.in_pairs();
   } else {
     if (where == place::frame && fuses) return t.chain(0, 3, 5) + t.chain(1, 2, 4);
     if (where == place::frame || sums_in_turn) return t.chain(0, 1, 2, 3, 4, 5);
     if (where == place::group && fuses) return t.chain(4, 2, 0) + t.chain(5, 3, 1);
-    return ((t(0) + t(1)) + (t(2) + t(3))) + (t(4) + t(5));
+    return t.in_pairs() + (t(4) + t(5));
   }
 }
 

@@ -162,10 +162,9 @@ ruk_status init(ruk_interpolation interpolation, int lobes, ruk_size src, ruk_si
 }
 
 // Above level sse2, weights that underflow become zero, and the caller learns nothing of it.
-control_scope silent_underflow() {
-  constexpr uint32_t flush_and_mask = _MM_FLUSH_ZERO_ON | _MM_MASK_UNDERFLOW;
-  if (ruk_dispatch_index == ruk_cpu_sse2) return {0, 0, 0};
-  return {flush_and_mask, flush_and_mask, _MM_EXCEPT_UNDERFLOW};
+control_bits silent_underflow() {
+  if (ruk_dispatch_index == ruk_cpu_sse2) return {};
+  return {.set = _MM_FLUSH_ZERO_ON | _MM_MASK_UNDERFLOW, .restored = _MM_EXCEPT_UNDERFLOW};
 }
 
 }  // namespace
@@ -241,10 +240,11 @@ ruk_status ruk_resize_cubic_init_8u(ruk_size srcSize, ruk_size dstSize, float va
                                     uint8_t* spec, uint8_t* initBuffer) {
   if (!initBuffer) return rukStsNullPtrErr;
   return init(ruk_interp_cubic_bc, 2, srcSize, dstSize, spec, [=](spec_layout layout) {
-    const control_scope scope = silent_underflow();
     layout.place_weights(4, table_alignment);
-    ruk_resize_cubic_table(layout.y(), valueB, valueC);
-    ruk_resize_cubic_table(layout.x(), valueB, valueC);
+    with_control(silent_underflow(), [&] {
+      ruk_resize_cubic_table(layout.y(), valueB, valueC);
+      ruk_resize_cubic_table(layout.x(), valueB, valueC);
+    });
   });
 }
 
@@ -254,10 +254,11 @@ ruk_status ruk_resize_lanczos_init_8u(ruk_size srcSize, ruk_size dstSize, uint32
   if (ruk_status status = check_signs(srcSize, dstSize)) return status;
   if (numLobes != 2 && numLobes != 3) return rukStsNotSupportedModeErr;
   return init(ruk_interp_lanczos, numLobes, srcSize, dstSize, spec, [=](spec_layout layout) {
-    const control_scope scope = silent_underflow();
     layout.place_weights(2 * numLobes, table_alignment);
-    ruk_resize_lanczos_table(layout.y(), numLobes);
-    ruk_resize_lanczos_table(layout.x(), numLobes);
+    with_control(silent_underflow(), [&] {
+      ruk_resize_lanczos_table(layout.y(), numLobes);
+      ruk_resize_lanczos_table(layout.x(), numLobes);
+    });
   });
 }
 

@@ -5,6 +5,7 @@
 #include "kit/core/alloc.h"
 #include "kit/core/lane_sum.h"
 #include "kit/core/level.h"
+#include "kit/core/terms.h"
 #include "kit/resize/super_ratios.h"
 #include "kit/resize/tile.h"
 
@@ -43,7 +44,7 @@ float three_taps(terms<float> t, const reduction& step, int) {
 }
 
 float four_taps(terms<float> t, const reduction& step, int) {
-  if (cpu == ruk_cpu_avx) return ((t(0) + t(1)) + (t(2) + t(3))) * step.norm;
+  if (cpu == ruk_cpu_avx) return t.in_pairs() * step.norm;
   return t.chain(1, 0, 2, 3) * step.norm;
 }
 
@@ -58,16 +59,16 @@ float five_to_two_end(terms<float> t, const reduction& step, int phase) {
 float seven_to_two_end(terms<float> t, const reduction& step, int phase) {
   if (!fuses) return t.chain(0, 1, 2, 3) * step.norm;
   if (phase == 0) return ((t(3) + t(0)) + (t(1) + t(2))) * step.norm;
-  return ((t(0) + t(1)) + (t(2) + t(3))) * step.norm;
+  return t.in_pairs() * step.norm;
 }
 
 float eight_to_three_end(terms<float> t, const reduction& step, int) {
-  return (fuses ? t.chain(2, 3, 0, 1) : (t(0) + t(1)) + (t(2) + t(3))) * step.norm;
+  return (fuses ? t.chain(2, 3, 0, 1) : t.in_pairs()) * step.norm;
 }
 
 float eight_to_one_end(terms<float> t, const reduction& step, int) {
   if (!fuses && !step.movbe) return t.chain(0, 1, 2, 3, 4, 5, 6, 7) * step.norm;
-  return (((t(0) + t(1)) + (t(2) + t(3))) + ((t(4) + t(5)) + (t(6) + t(7)))) * step.norm;
+  return (t.in_pairs() + ((t(4) + t(5)) + (t(6) + t(7)))) * step.norm;
 }
 
 // The pixels from `begin` to `end` of the tile. A spare tap reads the value after the pixel's last

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "kit/core/level.h"
-#include "kit/resize/terms.h"
 
 namespace LEVEL {
 namespace {

@@ -1,7 +1,7 @@
 // Fills the tables of one axis of a resize spec, whose lengths and table pointers are set.
 #pragma once
 
-#include "kit/resize/spec.h"
+#include "kit/resize/axis.h"
 
 void ruk_resize_nearest_table(ruk_resize_axis& axis);
 void ruk_resize_linear_table(ruk_resize_axis& axis);

@@ -34,10 +34,8 @@ int16_t weighted(const float (&weights)[4], float a, float b, float c) {
   return pixel_by_mode<int16_t>(sum);
 }
 
-// Not inlined, so that it stays within the caller's control_scope.
-__attribute__((noinline)) void transform(const int16_t* const src[3], int srcStep,
-                                         int16_t* const dst[3], int dstStep, ruk_size roi,
-                                         const float matrix[3][4]) {
+void transform(const int16_t* const src[3], int srcStep, int16_t* const dst[3], int dstStep,
+               ruk_size roi, const float matrix[3][4]) {
   float weights[3][4];  // a copy, which no store to a plane can change
   std::memcpy(weights, matrix, sizeof weights);
   for (int y = 0; y < roi.height; y++) {
@@ -134,8 +132,8 @@ ruk_status ruk_color_matrix32f_16s_p3(const int16_t* const src[3], int srcStep,
   if (!src || !dst || !matrix || !all_planes(src, dst)) return rukStsNullPtrErr;
   if (roi.width <= 0 || roi.height <= 0) return rukStsSizeErr;
   if (srcStep <= 0 || dstStep <= 0) return rukStsStepErr;
-  const control_scope nearest(0, rounding_bits, 0);
-  transform(src, srcStep, dst, dstStep, roi, matrix);
+  with_control({.cleared = rounding_bits},
+               [=] { transform(src, srcStep, dst, dstStep, roi, matrix); });
   return rukStsNoErr;
 }
 
