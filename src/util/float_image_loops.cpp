@@ -1,6 +1,8 @@
 // Rows between bytes and floats.
 #include "util/float_image_loops.h"
 
+#include <cstddef>
+
 #include "kit/core/level.h"
 
 namespace LEVEL {

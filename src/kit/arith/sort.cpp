@@ -2,6 +2,7 @@
 // standard library's sort would leave open.
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <utility>
 
 #include "kit/arith/floats.h"

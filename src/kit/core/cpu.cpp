@@ -3,12 +3,11 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cstring>
 #include <string_view>
 
-std::atomic<int32_t> ruk_dispatch_index = ruk_cpu_sse2;
-std::atomic<uint64_t> ruk_enabled_features = ruk_feature_mmx | ruk_feature_sse | ruk_feature_sse2;
+ruk_atomic<int32_t> ruk_dispatch_index = ruk_cpu_sse2;
+ruk_atomic<uint64_t> ruk_enabled_features = ruk_feature_mmx | ruk_feature_sse | ruk_feature_sse2;
 
 namespace {
 

@@ -33,7 +33,7 @@ enum ruk_cpu_feature : uint64_t {
 };
 
 // The features that the current level uses.
-extern std::atomic<uint64_t> ruk_enabled_features;
+extern ruk_atomic<uint64_t> ruk_enabled_features;
 
 // Classifies the processor and makes its level the current one. Answers rukStsNonTarvoCpu, a
 // warning, on a processor of another maker.

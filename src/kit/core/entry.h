@@ -5,7 +5,6 @@
 // of the current level; kit code of a level that writes the same name calls its own level's build.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 
 // The levels, in the order of the variants of every entry.
@@ -19,8 +18,23 @@ enum ruk_cpu_column : int32_t {
   ruk_cpu_avx2,
 };
 
+// A word that one thread may write while others read it. Not std::atomic, whose header takes longer
+// to compile than most of the sources that include this one.
+template <class T>
+class ruk_atomic {
+ public:
+  constexpr ruk_atomic(T first) : value(first) {}
+  ruk_atomic(const ruk_atomic&) = delete;
+
+  operator T() const { return __atomic_load_n(&value, __ATOMIC_RELAXED); }
+  void operator=(T next) { __atomic_store_n(&value, next, __ATOMIC_SEQ_CST); }
+
+ private:
+  T value;
+};
+
 // The current level. ruk_init_cpu_dispatch writes it, perhaps while kit functions run.
-extern std::atomic<int32_t> ruk_dispatch_index;
+extern ruk_atomic<int32_t> ruk_dispatch_index;
 
 template <class Function>
 struct ruk_entry;
@@ -30,7 +44,7 @@ struct ruk_entry<Result(Arguments...)> {
   Result (*variants[7])(Arguments...);
 
   Result operator()(Arguments... arguments) const {
-    return variants[ruk_dispatch_index.load(std::memory_order_relaxed)](arguments...);
+    return variants[ruk_dispatch_index](arguments...);
   }
 };
 

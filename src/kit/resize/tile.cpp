@@ -74,7 +74,7 @@ ruk_status ruk_resize_cut_tile(const ruk_resize_call& call, int sample_size,
            .dst = call.dst,
            .dstStep = call.dstStep,
            .buffer = align_up(call.buffer, ruk_resize_alignment),
-           .cpu = ruk_cpu_column(ruk_dispatch_index.load()),
+           .cpu = ruk_cpu_column(int32_t(ruk_dispatch_index)),
            .status = too_large ? rukStsSizeWrn : rukStsNoErr};
   return rukStsNoErr;
 }
