@@ -103,10 +103,10 @@ void each_row(ptrdiff_t width, ptrdiff_t height, Body body, rows<D> dst, rows<co
     height = 1;
   }
   for (ptrdiff_t y = 0; y < height; y++) {
-    if (streams) {
-      stream_row<Body, D, S...>(width, body, dst[y], src[y]...);
-    } else {
+    if (!streams) {
       body(width, dst[y], src[y]...);
+    } else if constexpr (traffic != ruk_traffic_kept) {  // or every rule would be compiled twice
+      stream_row<Body, D, S...>(width, body, dst[y], src[y]...);
     }
   }
   if (streams) _mm_sfence();
@@ -121,6 +121,52 @@ void map(ptrdiff_t width, ptrdiff_t height, Rule rule, rows<D> dst, rows<const S
     for (ptrdiff_t x = 0; x < length; x++) to[x] = rule(from[x]...);
   };
   each_row<traffic>(width, height, row, dst, src...);
+}
+
+// How the channels of an image lie: a pixel has `stride` elements, and the first `channels` of them
+// are worked on.
+struct layout {
+  int channels;
+  int stride;
+};
+constexpr layout c1 = {1, 1};
+constexpr layout c3 = {3, 3};
+constexpr layout c4 = {4, 4};
+constexpr layout ac4 = {3, 4};  // alpha is neither read nor written
+
+// As map, with the rule rule_of(c) for channel c. The width counts pixels.
+template <layout pixels, class RuleOf, class D, class... S>
+void map_channels(ptrdiff_t width, ptrdiff_t height, RuleOf rule_of, rows<D> dst,
+                  rows<const S>... src) {
+  const auto row = [=](ptrdiff_t length, element<D>* to, const element<S>*... from) {
+#pragma GCC ivdep
+    for (ptrdiff_t x = 0; x < length; x += pixels.stride) {
+#pragma GCC unroll 4
+      for (int c = 0; c < pixels.channels; c++) to[x + c] = rule_of(c)(from[x + c]...);
+    }
+  };
+  each_row(width * pixels.stride, height, row, dst, src...);
+}
+
+// A constant for each channel: a copy of those at an address, or the same one for all.
+template <layout pixels, class Constant>
+auto per_channel(Constant constant) {
+  using T = std::remove_const_t<std::remove_pointer_t<Constant>>;
+  pixel<T, pixels.channels> values;
+  if constexpr (std::is_pointer_v<Constant>) {
+    std::memcpy(&values, constant, sizeof values);
+  } else {
+    fill_row<T>(pixels.channels, values.channel, constant);
+  }
+  return values;
+}
+
+// The rule_of that gives each channel make_rule(its own constants...).
+template <layout pixels, auto make_rule, class... Constant>
+auto channel_rules(Constant... constants) {
+  return [... values = per_channel<pixels>(constants)](int c) {
+    return make_rule(values.channel[c]...);
+  };
 }
 
 }  // namespace
