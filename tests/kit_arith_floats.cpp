@@ -163,6 +163,25 @@ void expect_grouping(const std::string& expected, Call call, float argument, flo
   EXPECT_EQ(found, expected);
 }
 
+// An argument for which the current level's estimate is wrong on this processor, if it estimates.
+template <class Call, class Exact>
+float hard_argument(Call call, Exact exact) {
+  alignas(32) float results[32];
+  for (float argument = 2; argument < 1000; argument++) {
+    std::fill_n(results, 32, argument);
+    call(results, 32);
+    if (results[0] != exact(argument)) return argument;
+  }
+  return 2;
+}
+
+// It has all the bits of a float: the quotients of a short one would be refined to the exact ones.
+constexpr float long_dividend = 0.7f;
+
+void divide_long(float* divisors, int len) {
+  ruk_div_32f(divisors, floats(len, long_dividend).data(), divisors, len);
+}
+
 TEST(kit_arith, float_quotients_are_estimated_in_the_groups_of_their_level) {
   const grouping groupings[] = {
       {ruk_cpu_sse2, "eeeeeeeeeeeeeeeeeeeeeeeeee"},
@@ -172,27 +191,12 @@ TEST(kit_arith, float_quotients_are_estimated_in_the_groups_of_their_level) {
       {ruk_cpu_avx, "..0..........0............"},
       {ruk_cpu_avx2, "..0..........0............"},
   };
-  const floats dividends(80, 0x1p127f);
-  const auto divide = [&](float* divisors, int len) {
-    ruk_div_32f(divisors, dividends.data(), divisors, len);
-  };
   at_every_level([&](ruk_cpu_column cpu) {
+    const float divisor = hard_argument(divide_long, [](float x) { return long_dividend / x; });
     for (const auto& [level, expected] : groupings) {
-      // The estimate of so small a reciprocal is 0.
-      if (level == cpu) expect_grouping(expected, divide, 0x1p127f, 1);
+      if (level == cpu) expect_grouping(expected, divide_long, divisor, long_dividend / divisor);
     }
   });
-}
-
-// An argument whose root the current level estimates wrongly on this processor, if it estimates.
-float hard_root() {
-  alignas(32) float roots[32];
-  for (float argument = 2; argument < 1000; argument++) {
-    std::fill_n(roots, 32, argument);
-    ruk_sqrt_32f(roots, roots, 32);
-    if (roots[0] != std::sqrt(argument)) return argument;
-  }
-  return 2;
 }
 
 TEST(kit_arith, float_roots_are_estimated_in_the_groups_of_their_level) {
@@ -207,7 +211,7 @@ TEST(kit_arith, float_roots_are_estimated_in_the_groups_of_their_level) {
   };
   const auto root = [](float* vector, int len) { ruk_sqrt_32f(vector, vector, len); };
   at_every_level([&](ruk_cpu_column cpu) {
-    const float argument = hard_root();
+    const float argument = hard_argument(root, [](float x) { return std::sqrt(x); });
     for (const auto& [level, expected] : groupings) {
       if (level == cpu) expect_grouping(expected, root, argument, std::sqrt(argument));
     }

@@ -75,6 +75,12 @@ TEST(kit_cpu, identifies_this_processor) {
   EXPECT_TRUE(status == rukStsNoErr || status == rukStsNonTarvoCpu);
   EXPECT_EQ(ruk_dispatch_index, ruk_classify(features).cpu);
   ruk_dispatch_index = ruk_cpu_sse2;
+
+  const ruk_cache_sizes caches = ruk_cache_sizes_of(platform::processor);
+  int32_t size = -1;
+  EXPECT_EQ(ruk_get_max_cache_size(nullptr), rukStsNullPtrErr);
+  EXPECT_EQ(ruk_get_max_cache_size(&size), caches.status);
+  EXPECT_EQ(size, caches.largest);
 }
 
 TEST(kit_cpu, finds_its_caches) {

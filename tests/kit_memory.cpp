@@ -18,6 +18,23 @@ TEST(kit_memory, blocks_start_at_multiples_of_64) {
   ruk_image_free(nullptr);
 }
 
+TEST(kit_memory, vectors_hold_all_their_elements) {
+  const auto holds = [](auto allocate) {
+    constexpr int len = 1000;
+    static size_t asked;
+    const auto heap = ruk_memory.malloc;
+    ruk_memory.malloc = [](size_t size) { return std::malloc(asked = size); };
+    auto* const vector = allocate(len);
+    ruk_memory.malloc = heap;
+    ruk_vector_free(vector);
+    return vector && asked >= len * sizeof *vector;
+  };
+  EXPECT_TRUE(holds(ruk_malloc_16u));
+  EXPECT_TRUE(holds(ruk_malloc_32s));
+  EXPECT_TRUE(holds(ruk_malloc_32f));
+  EXPECT_TRUE(holds(ruk_malloc_64f));
+}
+
 TEST(kit_memory, image_rows_start_at_multiples_of_64) {
   int step = -1;
   const auto step_of = [&](auto* image) {
@@ -29,6 +46,8 @@ TEST(kit_memory, image_rows_start_at_multiples_of_64) {
   EXPECT_EQ(step_of(ruk_malloc_8u_c1(65, 3, &step)), 128);
   EXPECT_EQ(step_of(ruk_malloc_8u_c3(22, 3, &step)), 128);
   EXPECT_EQ(step_of(ruk_malloc_16u_c1(33, 3, &step)), 128);
+  EXPECT_EQ(step_of(ruk_malloc_16s_c1(33, 3, &step)), 128);
+  EXPECT_EQ(step_of(ruk_malloc_32s_c1(17, 3, &step)), 128);
   EXPECT_EQ(step_of(ruk_malloc_16s_c3(11, 3, &step)), 128);
   EXPECT_EQ(step_of(ruk_malloc_32f_c1(16, 3, &step)), 64);
   EXPECT_EQ(ruk_malloc_8u_c1(4, 4, nullptr), nullptr);

@@ -39,23 +39,25 @@ ruk_status init_spec(resize_method method, ruk_size from, ruk_size to, uint8_t* 
                      uint8_t* buffer) {
   switch (method.interpolation) {
     case ruk_interp_nearest:
-      return ruk_resize_nearest_init_8u(from, to, spec);
+      return of_depth<T>(ruk_resize_nearest_init_8u, ruk_resize_nearest_init_16u)(from, to, spec);
     case ruk_interp_linear:
       return of_depth<T>(ruk_resize_linear_init_8u, ruk_resize_linear_init_16u)(from, to, spec);
     case ruk_interp_cubic_bc:
-      return ruk_resize_cubic_init_8u(from, to, method.b, method.c, spec, buffer);
+      return of_depth<T>(ruk_resize_cubic_init_8u, ruk_resize_cubic_init_16u)(
+          from, to, method.b, method.c, spec, buffer);
     case ruk_interp_lanczos:
-      return ruk_resize_lanczos_init_8u(from, to, method.lobes, spec, buffer);
+      return of_depth<T>(ruk_resize_lanczos_init_8u, ruk_resize_lanczos_init_16u)(
+          from, to, method.lobes, spec, buffer);
     default:
-      return ruk_resize_super_init_8u(from, to, spec);
+      return of_depth<T>(ruk_resize_super_init_8u, ruk_resize_super_init_16u)(from, to, spec);
   }
 }
 
 template <class T>
 odd_buffer make_spec(resize_method method, ruk_size from, ruk_size to) {
   int spec_size = 0, init_size = 0;
-  EXPECT_EQ(ruk_resize_get_size_8u(from, to, method.interpolation, 0, &spec_size, &init_size),
-            rukStsNoErr);
+  const auto get_size = of_depth<T>(ruk_resize_get_size_8u, ruk_resize_get_size_16u);
+  EXPECT_EQ(get_size(from, to, method.interpolation, 0, &spec_size, &init_size), rukStsNoErr);
   odd_buffer spec(spec_size);
   EXPECT_EQ(init_spec<T>(method, from, to, spec.data(), odd_buffer(init_size).data()), rukStsNoErr);
   return spec;

@@ -52,5 +52,5 @@ KIT_FUNCTION(ruk_status, ruk_sqrt_32f, const float* src, float* dst, int len);
 // argument NaN and rukStsLnNegArg. Level sse2 reports the first such argument, the others the last.
 KIT_FUNCTION(ruk_status, ruk_ln_32f, const float* src, float* dst, int len);
 
-// Not stable. NaNs go to the end.
+// Not stable. NaNs go to the end. Unlike all other vectors, this one must be aligned as a float is.
 ruk_status ruk_sort_ascend_32f_ip(float* srcDst, int len);

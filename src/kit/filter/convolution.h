@@ -37,7 +37,8 @@ KIT_FUNCTION(ruk_status, ruk_filter_16s_c1, const int16_t* src, int srcStep, int
              ruk_point anchor, int divisor);
 
 // `buffer` has at least the bytes that the query names at the same level, at any address. It may be
-// null where that is 0.
+// null where that is 0. The steps should be whole pixels, multiples of 8: others are not refused,
+// but the levels then disagree on where the rows lie.
 KIT_FUNCTION(ruk_status, ruk_filter_get_buffer_size_64f_c1, ruk_size kernelSize, int roiWidth,
              int* bufferSize);
 KIT_FUNCTION(ruk_status, ruk_filter_64f_c1, const double* src, int srcStep, double* dst,
