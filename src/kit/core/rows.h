@@ -17,7 +17,11 @@ namespace {
 // An element at any byte address: images may have odd steps. Vector code for it costs the same.
 template <class T>
 struct any_address {
+#ifdef __SANITIZE_THREAD__  // which takes ten times as long for what may be unaligned
+  typedef T type __attribute__((may_alias));
+#else
   typedef T type __attribute__((aligned(1), may_alias));
+#endif
 };
 template <class T>
 requires std::is_class_v<T>
