@@ -15,7 +15,11 @@
 // Threads. qz_lx_init and qz_lx_uninit must not overlap any other call. All other calls may run
 // side by side, as long as no two of them use the same instance or write the same frame. A call
 // shares its work with threads of the library, one for each further processor; they start with the
-// first such call, take no signals and end when the library is unloaded.
+// first such call, take no signals and end when the library is unloaded. A process may exit or fork
+// at any time; the child can go on with any instance on the processor that no call was using.
+//
+// Arithmetic. Results do not depend on the number of threads, nor on the floating-point state of
+// the caller, who finds that state as it was.
 #ifndef LX_H
 #define LX_H
 
@@ -234,7 +238,8 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //                          (as a rule with fewer than 77 rows) or when memory ran out. The record
 //                          `output` may have taken the stride and size of the middle frame.
 // QZ_LX_ERR_BAD_ARGUMENT   one of the rules above is broken; nothing is written.
-// QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views; nothing is written.
+// QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views, or they have a side of 1; nothing is
+//                          written.
 // QZ_LX_ERR_SIZE_MISMATCH  with a tuned level of 0, the middle frame and `output` differ in `size`.
 //
 // Version 2 reports its fallback only to the log, and returns QZ_LX_ERR_NONE. It also falls back
@@ -356,7 +361,7 @@ typedef struct qz_lx_ops_table {
   void (*frame_free)(qz_frame* frame);
 
   // Writes the pixels of `src` into `dst`, which is at least as large, in the type that `dst` has.
-  // 0, or -1 for a pair of types that is not among these:
+  // 0, or -1 for a missing plane, a stride that is too small, or types that are not among these:
   //   to yuv444       from yuv420, rgb, rgb_packed, bgra_packed
   //   to yuv420       from gray, yuv444, yuv420, nv12
   //   to nv12         from gray, yuv420, nv12

@@ -38,7 +38,7 @@ class dumps : public testing::Test {
 
   // The files of the folder, with T for the time stamp in their names.
   files written() const {
-    const std::string stamp = qz_lx_log_get_timestamp();
+    const std::string stamp = qz_lx_log_get_timestamp().text;
     files all;
     for (const auto& entry : std::filesystem::directory_iterator(folder)) {
       std::string name = entry.path().filename();
@@ -126,7 +126,7 @@ TEST_F(dumps, every_file_is_missed_without_the_folder) {
   qz_lx_log_warp_params({});
   qz_lx_log_histogram({});
   qz_lx_log_gamma(table);
-  const std::string stamp = qz_lx_log_get_timestamp();
+  const std::string stamp = qz_lx_log_get_timestamp().text;
   const std::string frame =
       "[QZ_LX_LOGGER:qz_lx_log_qz_frame:] Writing frame to file " + folder + "/IMG_" + stamp;
   const auto unopened = [&](const char* module, const char* kind) {

@@ -3,6 +3,8 @@
 
 #include <cstring>
 
+#include "failing_allocation.h"
+
 namespace {
 
 fake_unit& unit_of(void* isp) { return *static_cast<fake_unit*>(isp); }
@@ -127,9 +129,11 @@ int fake_unit::wait(uint32_t handle, bool is_extension) {
   const auto [params, tables] = running.arguments;
   uint32_t* const words = static_cast<uint32_t*>(resolve(params.address, params.size));
   EXPECT_TRUE(words[0] == 0 && words[1] == 0 && words[2] == params.address);
-  run_fake_firmware(*this, running.name,
-                    {words, params.size,
-                     tables.size ? resolve(tables.address, tables.size) : nullptr, tables.size});
+  failing_allocation::excuse([&] {
+    run_fake_firmware(*this, running.name,
+                      {words, params.size,
+                       tables.size ? resolve(tables.address, tables.size) : nullptr, tables.size});
+  });
   words[1] = 1;
   return code;
 }
@@ -163,6 +167,7 @@ void* fake_unit::resolve(uint32_t address, size_t size) const {
 }
 
 void* fake_unit::alloc(size_t size) {
+  if (failing_allocation::strikes()) return nullptr;
   void* const block = std::memset(std::malloc(size), 0xa5, size);
   blocks[block] = size;
   return block;

@@ -69,8 +69,8 @@ class fake_unit {
   void* alloc(size_t size);
   void free(void* block, size_t size);
 
-  static inline fake_unit* only;           // open_firmware is not told whose call it is
-  std::map<std::string, uint32_t> images;  // with their sizes
+  static inline thread_local fake_unit* only;  // open_firmware is not told whose call it is
+  std::map<std::string, uint32_t> images;      // with their sizes
   std::map<uint32_t, program> programs;
   std::map<uint32_t, mapping> mappings;
   std::map<void*, size_t> blocks;

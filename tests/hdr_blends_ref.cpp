@@ -55,7 +55,7 @@ std::set<std::string> dumps_of(int level, Blend blend) {
   const test_folder folder;
   const test_log log(dumping_into(folder, level));
   blend();
-  const std::string prefix = "IMG_" + qz_lx_log_get_timestamp() + "_";
+  const std::string prefix = dump_prefix();
   std::set<std::string> names;
   for (const auto& entry : std::filesystem::directory_iterator(folder.file(""))) {
     names.insert(entry.path().filename().string().substr(prefix.size()));

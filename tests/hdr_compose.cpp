@@ -1,9 +1,8 @@
-// What a host cannot choose for an HDR call: the workers, the configuration file, the memory, the
-// irradiance map.
+// What a host cannot choose for an HDR call: the workers, the configuration file, the irradiance
+// map.
 #include "configured.h"
 #include "hdr/instance.h"
 #include "hdr_call.h"
-#include "measures.h"
 
 namespace {
 
@@ -95,34 +94,6 @@ TEST_F(hdr_compose, dumps_what_each_bit_asks_for) {
   };
   for (const auto& [mask, expected] : cases) {
     EXPECT_EQ(dumps_of(mask), expected) << std::hex << mask;
-  }
-}
-
-TEST_F(hdr_compose, falls_back_whichever_allocation_fails) {
-  const hdr_host host(host_log);
-  hdr_call whole = drawn;
-  ASSERT_EQ(whole.compose(host), QZ_LX_ERR_NONE);
-  for (int index = 0;; index++) {
-    hdr_call call = drawn;
-    const failing_allocation failure(index);
-    const qz_lx_err status = call.compose(host);
-    if (!failure.happened()) break;
-    EXPECT_EQ(status, QZ_LX_ERR_INTERNAL) << index;
-    // Where only the post-view could not be scaled, it is that of the dark frame.
-    EXPECT_TRUE(call.output == drawn.inputs[1] ||
-                (call.output == whole.output && call.output_pv == drawn.input_pvs[0]))
-        << index;
-  }
-}
-
-TEST_F(hdr_compose, succeeds_with_a_whole_picture_in_version_2_when_an_allocation_fails) {
-  const hdr_host host(host_log, nullptr, QZ_LX_TARGET_REF);
-  for (int index = 0;; index++) {
-    hdr_call call = drawn;
-    const failing_allocation failure(index);
-    EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE) << index;
-    EXPECT_GT(correlation(call.output, drawn.inputs[1], {0, 0, 160, 120}), 0.9) << index;
-    if (!failure.happened()) break;
   }
 }
 

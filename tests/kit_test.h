@@ -14,6 +14,9 @@
 // Random numbers, the same ones in every run.
 class dice {
  public:
+  dice() = default;
+  explicit dice(uint64_t seed) : engine(seed) {}
+
   int between(int lowest, int highest) {
     return std::uniform_int_distribution<int>(lowest, highest)(engine);
   }

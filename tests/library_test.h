@@ -2,6 +2,7 @@
 // exactly their size, the builds of the pixel loops, the workers and the log.
 #pragma once
 
+#include "failing_allocation.h"
 #include "host.h"
 #include "kit_test.h"
 #include "platform/parallel.h"
@@ -69,27 +70,16 @@ void is_the_same_for_any_workers(Make make) {
   platform::set_worker_count(usual);
 }
 
-// While it lives, one of the kit's allocations fails: the first for an `index` of 0.
-class failing_allocation {
- public:
-  explicit failing_allocation(int index) {
-    countdown = index;
-    ruk_memory.malloc = [](size_t size) { return countdown-- == 0 ? nullptr : std::malloc(size); };
-  }
-  ~failing_allocation() { ruk_memory = hooks; }
-
-  bool happened() const { return countdown < 0; }
-
- private:
-  static inline std::atomic<int> countdown;
-  const ruk_memory_hooks hooks = ruk_memory;
-};
-
 // The configuration of a log whose dumps, up to a level, go into the folder.
 inline qz_lx_log_config dumping_into(const test_folder& folder, int level) {
   qz_lx_log_config config = {.log_frame_level = level};
   folder.file("").copy(config.dirname, sizeof config.dirname - 1);
   return config;
+}
+
+// How the names of the pictures begin that are dumped now.
+inline std::string dump_prefix() {
+  return "IMG_" + std::string(qz_lx_log_get_timestamp().text) + "_";
 }
 
 // While it lives, the library logs: lines read "[module:function:] message".

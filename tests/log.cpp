@@ -101,14 +101,15 @@ TEST_F(log, is_installed_once) {
   EXPECT_EQ(qz_lx_log_message(QZ_LX_LOG_ERROR, "", "", "", "dropped"), -1);
   EXPECT_EQ(qz_lx_log_plain("dropped"), -1);
   EXPECT_EQ(qz_lx_log_get_level(), 0);
-  EXPECT_EQ(qz_lx_log_get_dump_dir() + qz_lx_log_get_timestamp(), "");
+  EXPECT_STREQ(qz_lx_log_get_dump_dir(), "");
+  EXPECT_STREQ(qz_lx_log_get_timestamp().text, "");
   EXPECT_EQ(qz_lx_log_init(7, config), 0);
   EXPECT_EQ(qz_lx_log_get_level(), 0);
 
   EXPECT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config), 0);
   EXPECT_EQ(qz_lx_log_get_level(), 3);
-  EXPECT_EQ(qz_lx_log_get_dump_dir(), "/dumps");
-  EXPECT_EQ(qz_lx_log_get_timestamp().size(), std::strlen("20150101_123000"));
+  EXPECT_STREQ(qz_lx_log_get_dump_dir(), "/dumps");
+  EXPECT_EQ(std::strlen(qz_lx_log_get_timestamp().text), std::strlen("20150101_123000"));
   EXPECT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_CONSOLE, config), -1);
   EXPECT_EQ(take_host_lines(),
             lines{"error [E][QZ_LX_LOGGER::] QZ_LX_LOGGER: Logger already initialized"});

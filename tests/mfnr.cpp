@@ -238,8 +238,8 @@ TEST(mfnr, dumps_every_step) {
   for (const auto& [name, image] : made) {
     std::vector<uint8_t> expected = samples_of(image);
     expected.resize(expected.size() + 2 * (image.width / 2) * (image.height / 2), 127);
-    const std::string file = "IMG_" + qz_lx_log_get_timestamp() + "_" + name + "_" +
-                             std::to_string(image.width) + "x" + std::to_string(image.height);
+    const std::string file = dump_prefix() + name + "_" + std::to_string(image.width) + "x" +
+                             std::to_string(image.height);
     EXPECT_TRUE(content_of(folder.file(file + "_P420.yuv")) ==
                 std::string(expected.begin(), expected.end()))
         << name;

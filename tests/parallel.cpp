@@ -80,4 +80,14 @@ TEST_P(parallel, goes_on_after_a_fork) {
       testing::ExitedWithCode(0), "");
 }
 
+// As a host may do in its log's callback, on any thread.
+TEST_P(parallel, lets_a_piece_end_the_process) {
+  const auto end = [last = GetParam()](int index) {
+    if (index == last) std::exit(0);
+    pause();
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT((alarm(60), platform::parallel_each(8, end)), testing::ExitedWithCode(0), "");
+}
+
 }  // namespace

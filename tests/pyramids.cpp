@@ -246,7 +246,7 @@ TEST(Pyramids, ReconstructionDumpsTheBandBelowLevelZero) {
   for (int k = 0; k < 2; k++) fill_plane(details[k], 4 * 'a');
   const owned_plane<uint8_t> output(4, 2);
   ASSERT_EQ(qz_lx_reconstruct_laplacian_pyramid(*details.frame, 2, 5, frame_over(output)), 0);
-  const std::string name = "IMG_" + qz_lx_log_get_timestamp() + "_reconstructed_pyramid_4x1.pgm";
+  const std::string name = dump_prefix() + "reconstructed_pyramid_4x1.pgm";
   EXPECT_TRUE(content_of(folder.file(name)).ends_with(std::string("aa\0\0", 4)));
 }
 

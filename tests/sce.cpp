@@ -229,8 +229,7 @@ TEST(sce, dumps_the_steps_of_a_tile) {
         shown, [](int16_t value) { return std::min(std::abs(value), 255); }, step);
     if (name.ends_with("gain")) scale(ruk_scale_16s8u_c1);
     if (name == "gce-gain") scale(ruk_scale_16u8u_c1);
-    const std::string file = content_of(
-        folder.file("IMG_" + qz_lx_log_get_timestamp() + "_" + name + "_70x40_P400.yuv"));
+    const std::string file = content_of(folder.file(dump_prefix() + name + "_70x40_P400.yuv"));
     const std::vector<uint8_t> expected = samples_of(shown);
     EXPECT_TRUE(file.starts_with(std::string(expected.begin(), expected.end()))) << name;
   }

@@ -1,5 +1,4 @@
-// What a host cannot choose for a ULL call: the workers, the configuration file, the memory, the
-// post mode.
+// What a host cannot choose for a ULL call: the workers, the configuration file, the post mode.
 #include "configured.h"
 #include "measures.h"
 #include "ull/post_step.h"
@@ -75,23 +74,6 @@ TEST_F(ull_compose, dumps_its_stages_and_what_each_bit_asks_for) {
             "INPUT_01 INPUT_02 INPUT_WARPED_01 INPUT_WARPED_02 OUTPUT " + stages);
   EXPECT_EQ(names_of(dumps_of(version_2, 0x202)),
             "INPUT_PV_01 INPUT_PV_02 INPUT_WARPED_01 INPUT_WARPED_02 OUTPUT_PV " + stages);
-}
-
-TEST_F(ull_compose, succeeds_only_with_a_whole_picture_when_an_allocation_fails) {
-  for (const int target : {version_1, version_2}) {
-    const ull_host host(host_log, drawn, target);
-    for (int index = 0;; index += 1 + index / 32) {  // the later ones repeat from tile to tile
-      night_call call = drawn;
-      const failing_allocation failure(index);
-      const qz_lx_err status = call.compose(host.handle);
-      if (!failure.happened()) break;
-      if (status == QZ_LX_ERR_NONE) {
-        EXPECT_GT(correlation(call.output, drawn.inputs[0], {0, 0, 160, 120}), 0.9) << index;
-      } else if (target == version_2) {
-        EXPECT_TRUE(call.output == drawn.inputs[0]) << index;
-      }
-    }
-  }
 }
 
 TEST(ull_config, follows_the_tuning_and_the_gain) {

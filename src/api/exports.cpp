@@ -5,6 +5,7 @@
 #include "api/library.h"
 #include "base/status.h"
 #include "isp/extensions.h"
+#include "platform/platform.h"
 #include "registration/frame_scaling.h"
 #include "util/frame.h"
 #include "util/planar_image.h"
@@ -34,6 +35,13 @@ static_assert(sizeof(qz_lx_ops_table) == 16 * 8 && offsetof(qz_lx_ops_table, hdr
               offsetof(qz_lx_ops_table, ull_init) == 7 * 8 &&
               offsetof(qz_lx_ops_table, planar_image_alloc) == 10 * 8);
 
+// For the table's functions that the library also calls itself.
+template <auto Function, class... Arguments>
+static int32_t in_default_arithmetic(Arguments... arguments) {
+  const platform::default_arithmetic arithmetic;
+  return Function(arguments...);
+}
+
 void qz_lx_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_env* env,
                 const qz_lx_mem_callbacks* mem) {
   qz_lx_core_init(out, acc, env, mem);
@@ -60,8 +68,8 @@ const qz_lx_ops_table* GetLxLibrary() {
       .frame_alloc = qz_alloc_frame,
       .planar_image_free = qz_lx_planar_image_free,
       .frame_free = qz_free_frame,
-      .planar_image_convert = qz_lx_planar_image_convert,
-      .scale_frame = qz_lx_scale_frame,
+      .planar_image_convert = in_default_arithmetic<qz_lx_planar_image_convert>,
+      .scale_frame = in_default_arithmetic<qz_lx_scale_frame>,
   };
   return &table;
 }

@@ -6,6 +6,7 @@
 #include "base/status.h"
 #include "hdr/host_compose.h"
 #include "isp/hdr_compose.h"
+#include "platform/platform.h"
 #include "util/frame_convert.h"
 
 namespace {
@@ -145,6 +146,7 @@ qz_lx_err qz_lx_hdr_bypass(const qz_frame& input, const qz_frame& input_pv, cons
 
 qz_lx_err qz_lx_hdr_init(qz_lx_hdr_instance** out, qz_lx_context* ctx, int width, int height,
                          const qz_lx_binary_data* tuning, int target) {
+  const platform::default_arithmetic arithmetic;
   stopwatch watch;
   const qz_lx_err status = qz_lx_hdr_init_priv(out, ctx, width, height, tuning, target);
   watch.lap("qz_lx_hdr_init");
@@ -162,6 +164,7 @@ qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance) {
 qz_lx_err qz_lx_hdr_compose(qz_lx_hdr_instance* instance, qz_frame* output, qz_frame* output_pv,
                             const qz_frame* inputs, const qz_frame* input_pvs, int count,
                             const qz_lx_hdr_runtime_params* params) {
+  const platform::default_arithmetic arithmetic;
   LX_CHECK(hdr_validate_inputs(instance, output, output_pv, inputs, input_pvs, count, params),
            QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_HDR, "Invalid HDR inputs.");
 

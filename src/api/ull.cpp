@@ -2,6 +2,7 @@
 #include "api/ull.h"
 
 #include "base/owned.h"
+#include "platform/platform.h"
 
 struct qz_lx_ull_handle {
   int32_t version;
@@ -21,6 +22,7 @@ int32_t version_of(uint32_t target) { return target <= 4 ? 1 : target <= 6 ? 2 :
 
 qz_lx_err qz_lx_ull_init(qz_lx_ull_handle** out, qz_lx_context* ctx, int width, int height,
                          const qz_lx_binary_data* tuning, int target) {
+  const platform::default_arithmetic arithmetic;
   LX_CHECK(out, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_ULL, no_handle);
   *out = nullptr;
   std::unique_ptr handle = new_record<qz_lx_ull_handle>();
@@ -52,6 +54,7 @@ qz_lx_err qz_lx_ull_compose(qz_lx_ull_handle* handle, qz_frame* output, qz_frame
   LX_CHECK(handle, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_ULL, no_handle);
   LX_CHECK(handle->version == 1 || handle->version == 2, QZ_LX_ERR_INTERNAL, QZ_LX_ULL,
            "ULL composition failed - unknown version.");
+  const platform::default_arithmetic arithmetic;
   stopwatch watch;
   const ull_call call = {output, output_pv, inputs, input_pvs, count};
   const qz_lx_err status = handle->version == 1

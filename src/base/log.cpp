@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 
+#include "base/short_text.h"
 #include "platform/platform.h"
 
 namespace {
@@ -14,7 +15,7 @@ namespace {
 struct logger {
   qz_lx_log_config config;
   std::FILE* stream;  // null when the host's callbacks take the lines
-  char timestamp[64];
+  qz_lx_log_stamp timestamp;
 };
 
 std::optional<logger> installed;
@@ -24,25 +25,8 @@ uint32_t dumps_wanted = 0;
 // Held while a line is written. A callback of the host may call the library, which logs again.
 std::recursive_mutex writing;
 
-// The beginning of a line, or a whole line for the host. What does not fit is cut off.
-class line_text {
- public:
-  void add(const char* format, ...) __attribute__((format(printf, 2, 3))) {
-    va_list arguments;
-    va_start(arguments, format);
-    add(format, arguments);
-    va_end(arguments);
-  }
-  void add(const char* format, va_list arguments) {
-    const int added = std::vsnprintf(text + length, sizeof text - length, format, arguments);
-    if (added > 0) length = std::min(length + added, sizeof text - 1);
-  }
-  const char* c_str() const { return text; }
-
- private:
-  char text[1000] = {};
-  size_t length = 0;
-};
+// The beginning of a line, or a whole line for the host.
+using line_text = short_text<1000>;
 
 void add_time(line_text& line) {
   if (!installed->config.print_time) return;
@@ -102,6 +86,8 @@ int qz_lx_log_init(int32_t destination, const qz_lx_log_config& config) {
     std::fputs("QZ_LX_LOGGER: Could not initialize external logger\n", stderr);
     return -1;
   }
+  [[maybe_unused]] static const bool is_renewed =
+      (platform::after_fork([] { new (&writing) std::recursive_mutex; }), true);
   installed = {config, stream, {}};
   qz_lx_log_update_timestamp();
   return 0;
@@ -151,18 +137,19 @@ int32_t qz_lx_log_get_level() { return installed ? installed->config.log_level :
 
 int32_t qz_lx_log_get_frame_level() { return installed ? installed->config.log_frame_level : 0; }
 
-std::string qz_lx_log_get_dump_dir() { return installed ? installed->config.dirname : ""; }
+const char* qz_lx_log_get_dump_dir() { return installed ? installed->config.dirname : ""; }
 
-std::string qz_lx_log_get_timestamp() {
+qz_lx_log_stamp qz_lx_log_get_timestamp() {
   const std::lock_guard lock(writing);
-  return installed ? installed->timestamp : "";
+  return installed ? installed->timestamp : qz_lx_log_stamp();
 }
 
 void qz_lx_log_update_timestamp() {
   std::tm now;
   if (!installed || !platform::local_time(now)) return;
   const std::lock_guard lock(writing);
-  std::strftime(installed->timestamp, sizeof installed->timestamp, "%Y%m%d_%H%M%S", &now);
+  auto& [text] = installed->timestamp;
+  std::strftime(text, sizeof text, "%Y%m%d_%H%M%S", &now);
 }
 
 void qz_lx_set_diagnostics(bool timestamp_flag, uint32_t dump_mask) {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 #include "lx.h"
 
@@ -72,11 +71,14 @@ int qz_lx_log_plain(const char* format, ...) __attribute__((format(printf, 1, 2)
 // 0 and empty without a logger.
 int32_t qz_lx_log_get_level();
 int32_t qz_lx_log_get_frame_level();
-std::string qz_lx_log_get_dump_dir();
+const char* qz_lx_log_get_dump_dir();
 
 // The time that names the dumps of one compose call, such as 20150101_123000: first that of the
 // installation.
-std::string qz_lx_log_get_timestamp();
+struct qz_lx_log_stamp {
+  char text[32] = "";
+};
+qz_lx_log_stamp qz_lx_log_get_timestamp();
 void qz_lx_log_update_timestamp();
 
 // Process-wide: whether stages write timing lines, and the dumps asked for, a bit each.

@@ -228,9 +228,11 @@ qz_lx_err ull_compose(qz_lx_ull_v1_instance& instance, ull_call call,
 // fails.
 bool ull_warping_init(ull_unit& unit) {
   const auto allocates = [&](warp_nodes& nodes) { return nodes.allocate(unit.ctx, unit.size); };
+  // The frame comes first: it refuses a size whose nodes would take gigabytes.
   LX_CHECK(
-      unit.size.width > 0 && unit.size.height > 0 && std::ranges::all_of(unit.nodes, allocates) &&
+      unit.size.width > 0 && unit.size.height > 0 &&
           unit.warp_out.allocate(unit.ctx, unit.margins.padded) &&
+          std::ranges::all_of(unit.nodes, allocates) &&
           (sce_scratch_in(unit.warp_out) || unit.sce_scratch.allocate(unit.ctx, sce_scratch_size)),
       false, QZ_LX_ULL_QVE, "Out of memory.");
   const bool mapped = fw_init_map_args_warping(unit.ctx->acc, unit.nodes, &unit.warp_out) == 0;

@@ -12,9 +12,10 @@
 #include <cstdint>
 #include <mutex>
 #include <new>
-#include <system_error>
 #include <thread>
-#include <vector>
+#include <utility>
+
+#include "platform/platform.h"
 
 namespace platform {
 namespace {
@@ -75,19 +76,25 @@ int other_processors() {
 // shared and end with the library.
 class pool {
  public:
-  ~pool() { stop(); }
-
   void set_count(int workers) {
+    count = std::min(workers, most_workers);
     stop();
-    count = workers;
+  }
+
+  // Later loops run on their callers alone. If one is running, the library is not being unloaded:
+  // the process ends, perhaps from within that loop, and takes the workers with it.
+  void close() {
+    count = 0;
+    if (running_jobs == 0) stop();
   }
 
   int worker_count() const { return count; }
 
   void share(job& work) {
+    running_jobs++;
     std::unique_lock lock(mutex, std::defer_lock);
     acquire(lock);
-    if (threads.empty()) start();
+    if (started < count) start();
     work.older = newest;
     newest = &work;
     lock.unlock();
@@ -99,33 +106,35 @@ class pool {
     remove(work);
     lock.unlock();
     const auto is_done = [&] { return work.helpers == 0; };
-    if (poll(is_done)) return;
-    lock.lock();
-    left.wait(lock, is_done);
+    if (!poll(is_done)) {
+      lock.lock();
+      left.wait(lock, is_done);
+    }
+    running_jobs--;
   }
 
  private:
+  static constexpr int most_workers = CPU_SETSIZE;
+
+  // What cannot be started now is tried again with the next loop.
   void start() {
     // The host's signals stay with the host's threads.
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
-    try {
-      while (int(threads.size()) < count) threads.emplace_back([this] { serve(); });
-    } catch (const std::system_error&) {
-      count = int(threads.size());
-    }
+    const auto run = [](void* self) -> void* { return static_cast<pool*>(self)->serve(), nullptr; };
+    while (started < count && pthread_create(&threads[started], nullptr, run, this) == 0) started++;
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
   }
 
   void stop() {
-    {
-      const std::lock_guard lock(mutex);
-      stopping = true;
-    }
+    std::unique_lock lock(mutex);
+    const int ending = std::exchange(started, 0);
+    stopping = true;
+    lock.unlock();
     wanted.notify_all();
-    for (std::thread& worker : threads) worker.join();
-    threads.clear();
+    for (int i = 0; i < ending; i++) pthread_join(threads[i], nullptr);
+    lock.lock();
     stopping = false;
   }
 
@@ -174,19 +183,27 @@ class pool {
   std::mutex mutex;
   std::condition_variable wanted;  // a job came, or the end
   std::condition_variable left;    // the last helper of a job left it
-  std::vector<std::thread> threads;
+  pthread_t threads[most_workers];
+  int started = 0;
   job* newest = nullptr;
+  std::atomic<int> running_jobs = 0;
   std::atomic<unsigned> shared_jobs = 0;        // so far; tells workers that are awake of a new one
   std::atomic<int> count = other_processors();  // of threads, once a loop was shared
   bool stopping = false;
 };
 
+// The pool is closed but never destroyed: a host's threads and exit handlers may outlast it. A
+// forked process has none of the workers, and starts with a pool of its own.
 pool& workers() {
-  static pool shared;
-  // A forked process has none of the threads: it starts with a pool of its own.
-  static const int renewed_by_fork = pthread_atfork(nullptr, nullptr, [] { new (&shared) pool; });
-  (void)renewed_by_fork;
-  return shared;
+  static union lasting {
+    pool shared;
+
+    lasting() : shared() {
+      after_fork([] { new (&workers()) pool; });
+    }
+    ~lasting() { shared.close(); }
+  } only;
+  return only.shared;
 }
 
 }  // namespace

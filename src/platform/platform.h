@@ -2,6 +2,7 @@
 // parallel.h holds.
 #pragma once
 
+#include <cfenv>
 #include <cstddef>
 #include <cstdint>
 #include <ctime>
@@ -17,6 +18,23 @@ size_t page_size();
 // about as much as fifty of its 512 small ones. `block` and `size` are multiples of its size.
 constexpr size_t large_page_size = 2 << 20;
 void ask_for_large_pages(void* block, size_t size);
+
+// Has `renew` called in each process that is forked from this one, where the other threads and what
+// they were about to unlock are gone.
+void after_fork(void (*renew)());
+
+// While it lives, this thread and those that it starts round to the nearest, keep denormals and
+// trap nothing. Then it has its own floating-point state back, with the flags that it had.
+class default_arithmetic {
+ public:
+  default_arithmetic();
+  ~default_arithmetic();
+  default_arithmetic(const default_arithmetic&) = delete;
+  default_arithmetic& operator=(const default_arithmetic&) = delete;
+
+ private:
+  std::fenv_t before;
+};
 
 // Where the library looks for its configuration and writes its log and dumps. Variables, so that
 // tests keep to their own files.

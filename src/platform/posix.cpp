@@ -1,6 +1,7 @@
 // The platform on a POSIX system with an x86-64 processor.
 #include <cpuid.h>
 #include <immintrin.h>
+#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -29,6 +30,15 @@ size_t page_size() { return sysconf(_SC_PAGESIZE); }
 
 // A system that has none goes on with small ones.
 void ask_for_large_pages(void* block, size_t size) { madvise(block, size, MADV_HUGEPAGE); }
+
+void after_fork(void (*renew)()) { pthread_atfork(nullptr, nullptr, renew); }
+
+default_arithmetic::default_arithmetic() {
+  std::fegetenv(&before);
+  std::fesetenv(FE_DFL_ENV);
+}
+
+default_arithmetic::~default_arithmetic() { std::fesetenv(&before); }
 
 static cpu_registers identify(uint32_t leaf, uint32_t subleaf) {
   cpu_registers found;

@@ -12,26 +12,16 @@ namespace {
 
 bool is_wanted(int level) { return level <= qz_lx_log_get_frame_level(); }
 
-// What begin() returns, and behind it the formatted arguments. Empty without memory.
-template <class Begin>
-std::string formatted(Begin begin, const char* format, va_list arguments) try {
-  char* made;
-  if (vasprintf(&made, format, arguments) < 0) return {};
-  const owned<char, std::free> text(made);
-  return begin() + text.get();
-} catch (const std::bad_alloc&) {
-  return {};
-}
+using path_text = short_text<sizeof qz_lx_log_config::dirname + 256>;
 
 // <dump folder>/<kind>_<time stamp>, and an ending as for printf.
-__attribute__((format(printf, 2, 3))) std::string dump_path(const char* kind, const char* ending,
-                                                            ...) {
-  const auto begin = [=] {
-    return qz_lx_log_get_dump_dir() + '/' + kind + '_' + qz_lx_log_get_timestamp();
-  };
+__attribute__((format(printf, 2, 3))) path_text dump_path(const char* kind, const char* ending,
+                                                          ...) {
+  path_text path;
+  path.add("%s/%s_%s", qz_lx_log_get_dump_dir(), kind, qz_lx_log_get_timestamp().text);
   va_list arguments;
   va_start(arguments, ending);
-  std::string path = formatted(begin, ending, arguments);
+  path.add(ending, arguments);
   va_end(arguments);
   return path;
 }
@@ -41,7 +31,7 @@ template <class Write>
 void dump_picture(const char* function, int level, const dump_name& name, ruk_size size,
                   const char* ending, Write write) {
   if (!is_wanted(level)) return;
-  const std::string path =
+  const path_text path =
       dump_path("IMG", "_%s_%dx%d%s", name.c_str(), size.width, size.height, ending);
   LX_CHECK_AS(function, write(path.c_str()) == 0, , QZ_LX_LOGGER,
               "Writing frame to file %s failed.", path.c_str());
@@ -99,7 +89,7 @@ dump_name::dump_name(const char* format, ...) {
   if (!is_wanted(1)) return;
   va_list arguments;
   va_start(arguments, format);
-  text = formatted([] { return std::string(); }, format, arguments);
+  text.add(format, arguments);
   va_end(arguments);
 }
 
@@ -142,7 +132,7 @@ void qz_lx_log_yuv_frame(int level, std::span<const qz_lx_planar_image> images,
 void log_frame_with_trailer(const qz_frame& frame, const qz_lx_runtime_params& params,
                             const dump_name& name) {
   if (!qz_lx_log_is_installed()) return;
-  const std::string path =
+  const path_text path =
       dump_path("ull", "_%dx%d_P420_%s.yuv", frame.width, frame.height, name.c_str());
   qz_lx_write_to_file_with_ftrn(&frame, path.c_str(), &params);
 }
@@ -185,7 +175,7 @@ void qz_lx_log_ppm_frame(const qz_frame& frame, const dump_name& name) {
 void qz_lx_log_warp_params(std::span<const double> motions,
                            const qz_lx_warp_descr* const* descriptors) {
   if (!qz_lx_log_is_installed()) return;
-  const std::string path = dump_path("warp_params", ".log");
+  const path_text path = dump_path("warp_params", ".log");
   output_file file(path.c_str());
   LX_CHECK(file, , QZ_LX_HDR, "Failed to open file %s", path.c_str());
   for (int frame = 0; frame < std::ssize(motions) / 9; frame++) {
@@ -196,7 +186,7 @@ void qz_lx_log_warp_params(std::span<const double> motions,
 
 void qz_lx_log_histogram(std::span<const qz_lx_hist256> histograms) {
   if (!qz_lx_log_is_installed()) return;
-  const std::string path = dump_path("histogram", ".log");
+  const path_text path = dump_path("histogram", ".log");
   output_file file(path.c_str());
   LX_CHECK(file, , QZ_LX_HDR, "Failed to open file %s", path.c_str());
   for (int i = 0; i < std::ssize(histograms); i++) {
@@ -210,7 +200,7 @@ void qz_lx_log_histogram(std::span<const qz_lx_hist256> histograms) {
 
 void qz_lx_log_gamma(std::span<const uint16_t> values) {
   if (!qz_lx_log_is_installed() || !values.data()) return;
-  const std::string path = dump_path("gamma", ".log");
+  const path_text path = dump_path("gamma", ".log");
   output_file file(path.c_str());
   LX_CHECK(file, , QZ_LX_LOGGER, "Failed to open file %s", path.c_str());
   file.print("# gamma = {\n");

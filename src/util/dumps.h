@@ -4,8 +4,8 @@
 
 #include <cstdint>
 #include <span>
-#include <string>
 
+#include "base/short_text.h"
 #include "lx.h"
 #include "util/plane.h"
 
@@ -20,7 +20,7 @@ class dump_name {
   const char* c_str() const { return text.c_str(); }
 
  private:
-  std::string text;
+  short_text<128> text;
 };
 
 // Pictures ----------------------------------------------------------------------------------------

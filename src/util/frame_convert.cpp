@@ -147,6 +147,21 @@ color_view yuv_view_of(const qz_frame& frame) {
 
 constexpr int64_t from_to(int32_t from, int32_t to) { return int64_t(from) << 32 | uint32_t(to); }
 
+// The kit converts whole blocks of 2 x 2 pixels. An odd last column or row has its luma copied, and
+// the byte behind the last pair of U and V, which whole rows carry along, is grey.
+bool unpack_422(plane<const uint8_t> from, plane<uint8_t> to) {
+  const ruk_status status = ruk_ycbcr422_to_ycbcr420_8u_c2p2(from.data, from.step, to.data, to.step,
+                                                             to[to.height], to.step, from.size());
+  if (status < 0) return false;
+  for (int y = 0; y < from.height; y++) {
+    const int converted = y < from.height / 2 * 2 ? from.width / 2 * 2 : 0;
+    for (int x = converted; x < from.width; x++) to[y][x] = from[y][2 * x];
+  }
+  if (from.width % 2 != 0)
+    fill_plane(to.region(from.width - 1, to.height, 1, from.height / 2), 128);
+  return true;
+}
+
 // All other pairs of formats.
 bool convert_pixels(const qz_frame& src, const qz_frame& dst) {
   const plane<uint8_t> from = luma_of(src);
@@ -170,8 +185,7 @@ bool convert_pixels(const qz_frame& src, const qz_frame& dst) {
       convert_colors(yuv_view_of(src), {colors::packed_rgba, {to}});
       return true;
     case from_to(qz_frame_format_yuy2, qz_frame_format_nv12):
-      return ruk_ycbcr422_to_ycbcr420_8u_c2p2(from.data, from.step, to.data, to.step, to[to.height],
-                                              to.step, from.size()) >= 0;
+      return unpack_422(from, to);
     case from_to(qz_frame_format_nv12, qz_frame_format_yuy2):
       return ruk_ycbcr420_to_ycbcr422_8u_p2c2(from.data, from.step, from[from.height], from.step,
                                               to.data, to.step, from.size()) >= 0;

@@ -28,6 +28,16 @@ bool converts(int32_t from, int32_t to) {
   }
 }
 
+// Whether each plane that has samples is there, with rows that do not overlap.
+bool holds_its_samples(const qz_lx_planar_image& image) {
+  for (int index = 0; index < 3; index++) {
+    const plane<uint8_t> it = plane_of(image, index);
+    if (it.width <= 0 || it.height <= 0) continue;
+    if (!it.data || std::abs(int64_t(it.step)) < it.width) return false;
+  }
+  return true;
+}
+
 bool is_rgb(const qz_lx_planar_image& image) { return image.type >= qz_lx_planar_rgb; }
 
 color_view colors_of(const qz_lx_planar_image& image) {
@@ -66,6 +76,7 @@ int32_t qz_lx_planar_image_convert(const qz_lx_planar_image* src, qz_lx_planar_i
   qz_lx_planar_image top_left = *dst;
   top_left.width = src->width;
   top_left.height = src->height;
+  if (!holds_its_samples(*src) || !holds_its_samples(top_left)) return -1;
   if (is_rgb(*src) || is_rgb(*dst)) {
     convert_colors(colors_of(*src), colors_of(top_left));
   } else {

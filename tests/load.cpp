@@ -1,0 +1,195 @@
+// The library inside a busy process: threads, long use, unloading, exit and fork, and the host's
+// floating-point state.
+#include <dlfcn.h>
+#include <immintrin.h>
+#include <sys/wait.h>
+
+#include <barrier>
+#include <cfenv>
+#include <semaphore>
+#include <thread>
+
+#include "any_target.h"
+#include "library_test.h"
+
+namespace {
+
+constexpr qz_lx_log_env silent = {};
+
+class any_target : public testing::TestWithParam<target> {
+ protected:
+  const target where = GetParam();
+  const night_call drawn = small_burst_for(where);
+  const outputs alone = outputs_of(where, drawn);
+};
+INSTANTIATE_TEST_SUITE_P(, any_target, testing::ValuesIn(targets));
+
+// A line of /proc/self/status.
+long of_this_process(const std::string& name) {
+  const std::string status = content_of("/proc/self/status");
+  return std::stol(status.substr(status.find(name + ":") + name.size() + 1));
+}
+
+TEST_P(any_target, serves_four_threads_as_it_serves_one) {
+  std::mutex starting;  // and ending, which must overlap no other call
+  std::barrier all(4);
+  const auto serve = [&] {
+    std::unique_lock lock(starting);
+    any_host host;
+    lock.unlock();
+    all.arrive_and_wait();
+    EXPECT_EQ(host.make_instance(where, drawn), QZ_LX_ERR_NONE);
+    for (int call = 0; call < 3; call++) EXPECT_TRUE(host.outputs_of(drawn) == alone);
+    host.end_instance();
+    all.arrive_and_wait();
+    lock.lock();
+  };
+  take_host_lines();
+  {
+    const std::jthread threads[] = {std::jthread(serve), std::jthread(serve), std::jthread(serve),
+                                    std::jthread(serve)};
+  }
+  EXPECT_GT(take_host_lines().size(), 12u);
+}
+
+TEST_P(any_target, does_not_grow_in_a_thousand_calls) {
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+  GTEST_SKIP() << "A sanitizer keeps what is freed.";
+#endif
+  platform::set_worker_count(1);
+  any_host host(silent);
+  host.make_instance(where, drawn);
+  const auto kilobytes_after = [&](int calls) {
+    for (int call = 0; call < calls && !HasFailure(); call++) {
+      EXPECT_TRUE(host.outputs_of(drawn) == alone);
+      host.unit.calls = host.unit.opened = {};
+    }
+    return of_this_process("VmSize");
+  };
+  const long at_first = kilobytes_after(50);
+  EXPECT_LT(kilobytes_after(1000), at_first + 2048);
+}
+
+TEST_P(any_target, neither_heeds_nor_changes_the_floating_point_state_of_the_host) {
+  constexpr uint32_t flush_denormals = 0x8040;
+  const struct {
+    int rounding, traps;
+    uint32_t flushing;
+  } states[] = {{FE_UPWARD, 0, 0},
+                {FE_DOWNWARD, 0, 0},
+                {FE_TOWARDZERO, 0, flush_denormals},
+                {FE_TONEAREST, FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW, flush_denormals}};
+  for (const int workers : {0, 3}) {
+    for (const auto& [rounding, traps, flushing] : states) {
+      platform::set_worker_count(workers);
+      std::fesetround(rounding);
+      feenableexcept(traps);
+      _mm_setcsr((_mm_getcsr() & ~FE_ALL_EXCEPT) | flushing);
+      const uint32_t control_word = _mm_getcsr();
+      const outputs made = outputs_of(where, drawn);
+      EXPECT_EQ(_mm_getcsr(), control_word);
+      EXPECT_EQ(std::fegetround(), rounding);
+      std::fesetenv(FE_DFL_ENV);
+      EXPECT_TRUE(made == alone) << workers << " workers, control word " << control_word;
+    }
+  }
+}
+
+TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
+  platform::set_worker_count(0);  // of the copy that is linked in, which the stand-in uses
+  std::jthread([] {}).join();     // a sanitizer starts a thread of its own with the first
+  const long threads = of_this_process("Threads");
+  for (int round = 0; round < 100; round++) {
+    void* const library = dlopen(LIBLX, RTLD_NOW);
+    ASSERT_TRUE(library) << dlerror();
+    {
+      const target where = targets[round % std::size(targets)];
+      const night_call call = small_burst_for(where);
+      any_host host(silent, *decltype (&GetLxLibrary)(dlsym(library, "GetLxLibrary"))());
+      host.make_instance(where, call);
+      host.outputs_of(call);
+    }
+    dlclose(library);
+    ASSERT_FALSE(dlopen(LIBLX, RTLD_NOW | RTLD_NOLOAD));
+  }
+  // A thread is still counted for a moment after it was joined.
+  for (int wait = 0; wait < 1000 && of_this_process("Threads") > threads; wait++) usleep(10'000);
+  EXPECT_LE(of_this_process("Threads"), threads);
+}
+
+// A host that has composed once, and never ends its context.
+struct lasting_host : any_host {
+  explicit lasting_host(const qz_lx_log_env& log = silent) : any_host(log) {
+    make_instance(targets[0], call);
+    first = outputs_of(call);
+  }
+  void compose_again() {
+    if (outputs_of(call) != first) std::_Exit(1);
+  }
+
+  const night_call call = small_burst_for(targets[0]);
+  outputs first = {call.output, call.output_pv};
+};
+lasting_host* host;
+
+void exits() { host = new lasting_host; }
+
+// The handler runs after all that the library has left to the end of the process.
+void composes_while_it_exits() {
+  std::atexit([] { host->compose_again(); });
+  host = new lasting_host;
+}
+
+void exits_while_a_thread_composes() {
+  static std::binary_semaphore under_way(0);
+  std::thread([] {
+    host = new lasting_host;
+    under_way.release();
+    for (;;) host->compose_again();
+  }).detach();
+  under_way.acquire();
+  usleep(2'000);
+}
+
+// The child has neither the library's workers nor the thread that holds its log.
+void forks_while_a_thread_logs() {
+  static std::binary_semaphore inside(0), may_leave(0);
+  static thread_local bool lingers = false;
+  static constexpr qz_lx_log_env slow = {.debug = nullptr,
+                                         .error =
+                                             [](const char*, void*) {
+                                               if (!lingers) return;
+                                               inside.release();
+                                               may_leave.acquire();
+                                             },
+                                         .info = nullptr};
+  host = new lasting_host(slow);
+  std::thread logging([] {
+    lingers = true;
+    qz_lx_hdr_uninit(nullptr);
+  });
+  inside.acquire();
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(100);
+    if (under_thread_sanitizer) platform::set_worker_count(0);  // it mistakes new threads for old
+    host->compose_again();
+    std::exit(0);
+  }
+  may_leave.release();
+  logging.join();
+  host->compose_again();
+  int status;
+  if (waitpid(child, &status, 0) != child || status != 0) std::_Exit(1);
+}
+
+TEST(process, ends_cleanly_with_a_live_context) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  for (const auto life :
+       {exits, composes_while_it_exits, exits_while_a_thread_composes, forks_while_a_thread_logs}) {
+    // One that hangs meets the alarm.
+    EXPECT_EXIT((alarm(120), life(), std::exit(0)), testing::ExitedWithCode(0), "");
+  }
+}
+
+}  // namespace
