@@ -16,7 +16,8 @@
 // side by side, as long as no two of them use the same instance or write the same frame. A call
 // shares its work with threads of the library, one for each further processor; they start with the
 // first such call, take no signals and end when the library is unloaded. A process may exit or fork
-// at any time; the child can go on with any instance on the processor that no call was using.
+// at any time; the child can go on with any instance on the processor that no call was using. For
+// a calling thread, 256 KB of stack are ample.
 //
 // Arithmetic. Results do not depend on the number of threads, nor on the floating-point state of
 // the caller, who finds that state as it was.

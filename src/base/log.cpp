@@ -86,8 +86,8 @@ int qz_lx_log_init(int32_t destination, const qz_lx_log_config& config) {
     std::fputs("QZ_LX_LOGGER: Could not initialize external logger\n", stderr);
     return -1;
   }
-  [[maybe_unused]] static const bool is_renewed =
-      (platform::after_fork([] { new (&writing) std::recursive_mutex; }), true);
+  [[maybe_unused]] static const bool renewed =
+      platform::after_fork([] { new (&writing) std::recursive_mutex; });
   installed = {config, stream, {}};
   qz_lx_log_update_timestamp();
   return 0;

@@ -122,7 +122,10 @@ class pool {
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
-    const auto run = [](void* self) -> void* { return static_cast<pool*>(self)->serve(), nullptr; };
+    const auto run = [](void* self) -> void* {
+      static_cast<pool*>(self)->serve();
+      return nullptr;
+    };
     while (started < count && pthread_create(&threads[started], nullptr, run, this) == 0) started++;
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
   }
@@ -198,11 +201,10 @@ pool& workers() {
   static union lasting {
     pool shared;
 
-    lasting() : shared() {
-      after_fork([] { new (&workers()) pool; });
-    }
+    lasting() : shared() {}
     ~lasting() { shared.close(); }
   } only;
+  [[maybe_unused]] static const bool renewed = after_fork([] { new (&only.shared) pool; });
   return only.shared;
 }
 

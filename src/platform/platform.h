@@ -20,8 +20,8 @@ constexpr size_t large_page_size = 2 << 20;
 void ask_for_large_pages(void* block, size_t size);
 
 // Has `renew` called in each process that is forked from this one, where the other threads and what
-// they were about to unlock are gone.
-void after_fork(void (*renew)());
+// they were about to unlock are gone. False without memory.
+bool after_fork(void (*renew)());
 
 // While it lives, this thread and those that it starts round to the nearest, keep denormals and
 // trap nothing. Then it has its own floating-point state back, with the flags that it had.

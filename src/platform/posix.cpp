@@ -31,7 +31,7 @@ size_t page_size() { return sysconf(_SC_PAGESIZE); }
 // A system that has none goes on with small ones.
 void ask_for_large_pages(void* block, size_t size) { madvise(block, size, MADV_HUGEPAGE); }
 
-void after_fork(void (*renew)()) { pthread_atfork(nullptr, nullptr, renew); }
+bool after_fork(void (*renew)()) { return pthread_atfork(nullptr, nullptr, renew) == 0; }
 
 default_arithmetic::default_arithmetic() {
   std::fegetenv(&before);
