@@ -1,4 +1,4 @@
-// Fixed-point arithmetic as the compositions use it: in place on a tile.
+// Arithmetic on a tile. That in fixed point works in place, as the compositions use it.
 #include "bench.h"
 
 namespace {
@@ -35,5 +35,30 @@ void arith(benchmark::State& state, of_constant<T> function, int scale) {
 }
 BENCHMARK_CAPTURE(arith, add_c_16u, ruk_add_c_16u_c1_sfs, 0);
 BENCHMARK_CAPTURE(arith, mul_c_16u_scale_10, ruk_mul_c_16u_c1_sfs, 10);
+
+void sqrt_16u(benchmark::State& state) {
+  const std::vector<uint16_t> src = picture<uint16_t>(tile);
+  std::vector<uint16_t> dst(src.size());
+  measure(state, tile, [&] { ruk_sqrt_16u_c1_sfs(src.data(), step, dst.data(), step, tile, -4); });
+}
+BENCHMARK(sqrt_16u);
+
+void div_32f(benchmark::State& state) {
+  const std::vector<float> divisors = picture<float>(tile);
+  const std::vector<float> dividends(divisors.rbegin(), divisors.rend());
+  std::vector<float> dst(divisors.size());
+  measure(state, tile, [&] {
+    ruk_div_32f_c1(divisors.data(), 2 * step, dividends.data(), 2 * step, dst.data(), 2 * step,
+                   tile);
+  });
+}
+BENCHMARK(div_32f);
+
+void sqrt_32f(benchmark::State& state) {
+  const std::vector<float> src = picture<float>(tile);
+  std::vector<float> dst(src.size());
+  measure(state, tile, [&] { ruk_sqrt_32f(src.data(), dst.data(), src.size()); });
+}
+BENCHMARK(sqrt_32f);
 
 }  // namespace

@@ -29,25 +29,22 @@ void convert_16u8u(benchmark::State& state) {
 }
 BENCHMARK(convert_16u8u);
 
-void convert_32f16s_half_even(benchmark::State& state) {
-  const std::vector<float> src = picture<float>(large);
-  std::vector<int16_t> dst(src.size());
-  measure(state, large, [&] {
-    ruk_convert_32f16s_c1_sfs(src.data(), 4 * large.width, dst.data(), 2 * large.width, large,
-                              ruk_round_nearest_even, 13);
-  });
-}
-BENCHMARK(convert_32f16s_half_even);
+template <class T>
+using to_16s = ruk_entry<ruk_status(const T*, int, int16_t*, int, ruk_size, ruk_round_mode, int)>;
 
-void convert_32s16s_half_even(benchmark::State& state) {
-  const std::vector<int32_t> src = picture<int32_t>(large);
+template <class T>
+void convert_half_even(benchmark::State& state, to_16s<T> function, ruk_size size, int scale) {
+  const std::vector<T> src = picture<T>(size);
   std::vector<int16_t> dst(src.size());
-  measure(state, large, [&] {
-    ruk_convert_32s16s_c1_sfs(src.data(), 4 * large.width, dst.data(), 2 * large.width, large,
-                              ruk_round_nearest_even, 8);
+  measure(state, size, [&] {
+    function(src.data(), 4 * size.width, dst.data(), 2 * size.width, size, ruk_round_nearest_even,
+             scale);
   });
 }
-BENCHMARK(convert_32s16s_half_even);
+BENCHMARK_CAPTURE(convert_half_even, 32f16s, ruk_convert_32f16s_c1_sfs, large, 13);
+BENCHMARK_CAPTURE(convert_half_even, 32f16s_tile, ruk_convert_32f16s_c1_sfs, tile, 13);
+BENCHMARK_CAPTURE(convert_half_even, 32s16s, ruk_convert_32s16s_c1_sfs, large, 8);
+BENCHMARK_CAPTURE(convert_half_even, 32s16s_tile, ruk_convert_32s16s_c1_sfs, tile, 5);
 
 void replicate_border_8u(benchmark::State& state) {
   constexpr ruk_size bordered = {full_hd.width + 32, full_hd.height + 32};

@@ -5,6 +5,7 @@ namespace {
 
 constexpr ruk_size half_plane = {large.width / 2, large.height / 2};
 constexpr ruk_size quarter_tile = {tile.width / 4, tile.height / 4};
+constexpr ruk_size eighth_tile = {tile.width / 8, tile.height / 8};
 
 // Times resize(src, srcStep, dst, dstStep, {0, 0}, to, border..., spec, buffer) with the spec that
 // init(from, to, spec, init buffer) fills.
@@ -41,11 +42,21 @@ void resize_linear_8u(benchmark::State& state) {
 }
 BENCHMARK(resize_linear_8u);
 
-void resize_linear_16u_enlarging(benchmark::State& state) {
-  resizes<uint16_t>(state, ruk_interp_linear, quarter_tile, tile, ruk_resize_linear_init_16u,
+void resize_linear_16u_enlarging(benchmark::State& state, ruk_size from) {
+  resizes<uint16_t>(state, ruk_interp_linear, from, tile, ruk_resize_linear_init_16u,
                     ruk_resize_linear_16u_c1, ruk_border_repl, nullptr);
 }
-BENCHMARK(resize_linear_16u_enlarging);
+BENCHMARK_CAPTURE(resize_linear_16u_enlarging, 4_times, quarter_tile);
+BENCHMARK_CAPTURE(resize_linear_16u_enlarging, 8_times, eighth_tile);
+
+void resize_cubic_16u_enlarging(benchmark::State& state) {
+  const auto catmull_rom = [](ruk_size from, ruk_size to, uint8_t* spec, uint8_t* buffer) {
+    ruk_resize_cubic_init_16u(from, to, 0, 0.5f, spec, buffer);
+  };
+  resizes<uint16_t>(state, ruk_interp_cubic_bc, eighth_tile, tile, catmull_rom,
+                    ruk_resize_cubic_16u_c1, ruk_border_repl, nullptr);
+}
+BENCHMARK(resize_cubic_16u_enlarging);
 
 void resize_cubic_8u(benchmark::State& state) {
   const auto catmull_rom = [](ruk_size from, ruk_size to, uint8_t* spec, uint8_t* buffer) {
