@@ -1,10 +1,10 @@
 // Float quotients and square roots, refined from the processor's estimates of 1/x and 1/sqrt(x).
 //
 // A level cuts a row into groups by the address of the destination, and computes each group as a
-// whole either from estimates or exactly. The two ways differ in the last bit.
-#include <xmmintrin.h>
-
+// whole either from estimates or exactly. The two ways differ in the last bit. Whole blocks
+// that are estimated go by registers, all other groups element by element.
 #include "kit/arith/float_bits.h"
+#include "kit/arith/float_register.h"
 #include "kit/arith/floats.h"
 #include "kit/core/checks.h"
 #include "kit/core/control.h"
@@ -41,33 +41,41 @@ struct group {
 // These levels estimate every group of quotients that has no divisor of 0.
 constexpr bool divides_in_small_groups = cpu == ruk_cpu_sse3 || cpu == ruk_cpu_sse41;
 
+constexpr int quotient_block = cpu == ruk_cpu_ssse3 ? 16 : 8;
+
+// The divisors with which a block is estimated.
+constexpr auto is_plain_divisor = [](auto x) {
+  if constexpr (cpu == ruk_cpu_ssse3) {
+    return !((x <= smallest_normal) & (x >= -smallest_normal));
+  } else {
+    return x != 0;
+  }
+};
+
+// The next group, which is no block of plain divisors.
 group next_quotients(ptrdiff_t left, const element<float>* to, const element<float>* dividend,
                      const element<float>* divisor) {
-  if (cpu == ruk_cpu_ssse3) {
-    constexpr int block = 16;
-    const ptrdiff_t count = next_group(to, left, 4, block);
-    const auto not_tiny = [](float x) { return !(__builtin_fabsf(x) <= smallest_normal); };
-    return {count, count == block && all_of(divisor, count, not_tiny)};
-  }
+  if (cpu == ruk_cpu_ssse3) return {next_group(to, left, 4, quotient_block), false};
   if (divides_in_small_groups) {
     // Powers of two that lead up to a vector, and down again at the end of the row.
     const bool misplaced =
         (uintptr_t(to) | uintptr_t(dividend) | uintptr_t(divisor)) % sizeof(float);
-    constexpr int count_at_lane[] = {8, 1, 2, 1};
+    constexpr int count_at_lane[] = {quotient_block, 1, 2, 1};
     ptrdiff_t count = misplaced ? 4 : count_at_lane[lane_of(to, 4)];
     while (count > left) count /= 2;
-    return {count, all_of(divisor, count, [](float x) { return x != 0; })};
+    return {count, all_of(divisor, count, is_plain_divisor)};
   }
-  return {left, !is_baseline};
+  if (is_baseline) return {left, false};
+  return {min<ptrdiff_t>(left, quotient_block), true};
 }
 
 // The first guess times 1 + error + error^2.
-float estimated_quotient(float dividend, float divisor) {
-  const float reciprocal = _mm_cvtss_f32(_mm_rcp_ps(_mm_set1_ps(divisor)));
-  const float error = multiply_add(-reciprocal, divisor, 1.f);
-  const float guess = dividend * reciprocal;
+constexpr auto estimated_quotient = []<class Real>(Real divisor, Real dividend) {
+  const Real reciprocal = reciprocal_estimate(divisor);
+  const Real error = multiply_add(-reciprocal, divisor, Real{} + 1);
+  const Real guess = dividend * reciprocal;
   return multiply_add(error, multiply_add(error, guess, guess), guess);
-}
+};
 
 float quotient_by_zero(float dividend) {
   constexpr float signalling_nan = float_of(0x7FBFFFFF);
@@ -82,13 +90,18 @@ bool divide_row(ptrdiff_t length, element<float>* to, const element<float>* divi
                 const element<float>* divisor) {
   bool by_zero = false;
   for (ptrdiff_t x = 0; x < length;) {
+    // The wide levels estimate every quotient, so their blocks may start anywhere.
+    if (has_wide_floats || (!is_baseline && lane_of(to + x, register_lanes) == 0)) {
+      x += map_blocks_while<quotient_block>(is_plain_divisor, length - x, estimated_quotient,
+                                            to + x, divisor + x, dividend + x);
+    }
     const group next = next_quotients(length - x, to + x, dividend + x, divisor + x);
     for (const ptrdiff_t end = x + next.count; x < end; x++) {
       if (divisor[x] == 0) {
         by_zero = true;
         to[x] = quotient_by_zero(dividend[x]);
       } else if (next.estimated) {
-        to[x] = estimated_quotient(dividend[x], divisor[x]);
+        to[x] = estimated_quotient(divisor[x], dividend[x]);
       } else if (divides_in_small_groups && __builtin_isnan(divisor[x])) {
         to[x] = quiet_nan;
       } else {
@@ -99,26 +112,36 @@ bool divide_row(ptrdiff_t length, element<float>* to, const element<float>* divi
   return by_zero;
 }
 
+constexpr int root_block = cpu == ruk_cpu_avx ? 32 : 16;
+
+// The arguments with which a group is estimated.
+constexpr auto is_plain_argument = [](auto x) { return (x >= smallest_normal) & (x < infinity); };
+
+// The next group, which is no block of plain arguments. Only level avx2 estimates a head or a tail.
 group next_roots(ptrdiff_t left, const element<float>* to, const element<float>* from) {
-  constexpr int block = cpu == ruk_cpu_avx ? 32 : 16;
-  const ptrdiff_t count = next_group(to, left, register_lanes, block);
-  const bool may_estimate = cpu == ruk_cpu_avx2 || (!is_baseline && count == block);
-  return {count, may_estimate && all_of(from, count, is_positive_normal)};
+  const ptrdiff_t count = next_group(to, left, register_lanes, root_block);
+  return {count,
+          cpu == ruk_cpu_avx2 && count < root_block && all_of(from, count, is_plain_argument)};
 }
 
 // One step of Newton's method; at level avx2 a correction of the second order.
-float estimated_root(float x) {
-  const float reciprocal = _mm_cvtss_f32(_mm_rsqrt_ps(_mm_set1_ps(x)));
-  const float guess = x * reciprocal;
+constexpr auto estimated_root = []<class Real>(Real x) {
+  const Real reciprocal = reciprocal_root_estimate(x);
+  const Real guess = x * reciprocal;
   if (!fuses) return (reciprocal * guess - 3) * (guess * -0.5f);
-  const float error = multiply_add(-guess, reciprocal, 1.f);
-  return x * multiply_add(multiply_add(0.375f, error, 0.5f), reciprocal * error, reciprocal);
-}
+  const Real error = multiply_add(-guess, reciprocal, Real{} + 1);
+  const Real series = multiply_add(Real{} + 0.375f, error, Real{} + 0.5f);
+  return x * multiply_add(series, reciprocal * error, reciprocal);
+};
 
 // Returns whether an argument counted as negative.
 bool root_row(ptrdiff_t length, element<float>* to, const element<float>* from) {
   bool negative = false;
   for (ptrdiff_t x = 0; x < length;) {
+    if (!is_baseline && lane_of(to + x, register_lanes) == 0) {
+      x += map_blocks_while<root_block>(is_plain_argument, length - x, estimated_root, to + x,
+                                        from + x);
+    }
     const group next = next_roots(length - x, to + x, from + x);
     const bool head = lane_of(to + x, register_lanes) != 0;
     for (const ptrdiff_t end = x + next.count; x < end; x++) {
