@@ -12,6 +12,7 @@ class fixed_filter {
  public:
   using sample = uint8_t;
   using filtered = int16_t;
+  using frame_filtered = int32_t;
   static constexpr int taps = 2;
 
   fixed_filter(const ruk_resize_tile& tile, ptrdiff_t first, ptrdiff_t width, uint8_t* memory)
@@ -47,17 +48,26 @@ class fixed_filter {
     }
   }
 
+  static int32_t frame_across(const uint8_t (&pixels)[taps], const ruk_resize_span& columns,
+                              ptrdiff_t x) {
+    const int16_t* const weights = columns.axis->weights16 + taps * x;
+    return pixels[0] * weights[0] + pixels[1] * weights[1];
+  }
+
   // Along at least one axis both taps are the same pixel, so the blend is exact in 2^-14. It is
   // rounded once; what lies one unit below a half goes up too if its whole part is odd.
-  static uint8_t frame_pixel(const uint8_t (&window)[taps][taps], const ruk_resize_tile& tile,
-                             ptrdiff_t x, ptrdiff_t y) {
+  static void frame_down(uint8_t* to, const int32_t* const window[taps],
+                         const ruk_resize_span& rows, ptrdiff_t y, ptrdiff_t width) {
     constexpr int bits = ruk_resize_weight_bits;
-    const int16_t* const weights = tile.x.axis->weights16 + taps * x;
-    const int64_t upper = window[0][0] * weights[0] + window[0][1] * weights[1];
-    const int64_t lower = window[1][0] * weights[0] + window[1][1] * weights[1];
-    const int64_t value = upper + ((lower - upper) * tile.y.axis->weights16[y] >> bits);
-    const int64_t odd = (value >> bits) & 1;
-    return (value + (1 << (bits - 1)) + odd) >> bits;
+    const int32_t* const upper = window[0];
+    const int32_t* const lower = window[1];
+    const int64_t weight = rows.axis->weights16[y];
+    for (ptrdiff_t x = 0; x < width; x++) {
+      keep_scalar();
+      const int64_t value = upper[x] + ((lower[x] - upper[x]) * weight >> bits);
+      const int64_t odd = (value >> bits) & 1;
+      to[x] = (value + (1 << (bits - 1)) + odd) >> bits;
+    }
   }
 
  private:

@@ -72,6 +72,7 @@ class float_filter {
  public:
   using sample = T;
   using filtered = float;
+  using frame_filtered = float;
   static constexpr int taps = Taps;
 
   float_filter(const ruk_resize_tile& tile, ptrdiff_t first, ptrdiff_t width, uint8_t*)
@@ -104,15 +105,15 @@ class float_filter {
     down<place::left_over>(to, window, weights_of(rows, y), grouped, width);
   }
 
-  static T frame_pixel(const T (&window)[Taps][Taps], const ruk_resize_tile& tile, ptrdiff_t x,
-                       ptrdiff_t y) {
-    float sums[Taps];
-    for (int row = 0; row < Taps; row++) {
-      float samples[Taps];
-      for (int k = 0; k < Taps; k++) samples[k] = window[row][k];
-      sums[row] = sum_across<Taps, place::frame>(terms{samples, weights_of(tile.x, x)});
-    }
-    return pixel_by_mode_or_lowest<T>(sum_down<Taps, place::frame>({sums, weights_of(tile.y, y)}));
+  static float frame_across(const T (&pixels)[Taps], const ruk_resize_span& columns, ptrdiff_t x) {
+    float samples[Taps];
+    for (int k = 0; k < Taps; k++) samples[k] = pixels[k];
+    return sum_across<Taps, place::frame>(terms{samples, weights_of(columns, x)});
+  }
+
+  static void frame_down(element<T>* to, const float* const window[Taps],
+                         const ruk_resize_span& rows, ptrdiff_t y, ptrdiff_t width) {
+    down<place::frame>(to, window, weights_of(rows, y), 0, width);
   }
 
  private:

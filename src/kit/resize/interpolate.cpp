@@ -1,14 +1,14 @@
 // Linear, cubic and Lanczos resizing: one walk over the tile for filters of any number of taps.
 //
-// The frame of the tile, whose taps meet a replicated border, is made pixel by pixel. The block
-// inside it is made in two passes: source rows are filtered across, and these are combined down.
-// A filter offers
+// Source rows are filtered across, and these are combined down. The frame of the tile, whose taps
+// meet a replicated border, has other arithmetic than the block inside it. A filter offers
 //
-//   frame_pixel(window, tile, x, y)      the destination pixel (x, y) from its square of samples
-//   Filter(tile, first, width, memory)   the passes for `width` destination columns from `first`,
+//   Filter(tile, first, width, memory)   the passes for `width` columns of the block from `first`,
 //                                        with four bytes of memory for each
 //   across(to, row, coming)              a source row, while a later one is prefetched
 //   down(to, window, tile.y, y)          destination row y from the filtered rows of its taps
+//   frame_across(samples, tile.x, x)     column x of a filtered row of the frame, from its taps
+//   frame_down(to, window, tile.y, y, width)   as `down`, for a part of the frame
 #include "kit/core/alloc.h"
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
@@ -31,69 +31,78 @@ ptrdiff_t replicate(const ruk_resize_span& span, ptrdiff_t tap) {
   return tap;
 }
 
-// Columns `begin` to `end` of row y, all counted in the tile.
-template <class Filter, class T = typename Filter::sample>
-void make_frame_row(const ruk_resize_tile& tile, ptrdiff_t y, ptrdiff_t begin, ptrdiff_t end) {
-  constexpr int taps = Filter::taps;
-  const rows src(static_cast<const T*>(tile.src), tile.srcStep);
-  const rows dst(static_cast<T*>(tile.dst), tile.dstStep);
-  const ptrdiff_t top = first_tap<taps>(tile.y, tile.y.first + y);
-  for (ptrdiff_t x = begin; x < end; x++) {
-    const ptrdiff_t left = first_tap<taps>(tile.x, tile.x.first + x);
-    keep_scalar();
-    T window[taps][taps];
-    for (int j = 0; j < taps; j++) {
-      const element<T>* const row = src[replicate(tile.y, top + j)];
-      for (int i = 0; i < taps; i++) window[j][i] = row[replicate(tile.x, left + i)];
-    }
-    dst[y][x] = Filter::frame_pixel(window, tile, tile.x.first + x, tile.y.first + y);
-  }
-}
-
+// The passes of a filter for columns of the frame.
 template <class Filter>
-void make_frame(const ruk_resize_tile& tile) {
-  const ptrdiff_t width = tile.x.count;
-  for (ptrdiff_t y = 0; y < tile.y.count; y++) {
-    const bool whole_row = y < tile.y.before || y >= tile.y.count - tile.y.after;
-    const ptrdiff_t right = width - tile.x.after;
-    make_frame_row<Filter>(tile, y, 0, whole_row ? right : tile.x.before);
-    make_frame_row<Filter>(tile, y, right, width);
-  }
-}
+class frame_filter {
+ public:
+  using sample = typename Filter::sample;
+  using filtered = typename Filter::frame_filtered;
+  static constexpr int taps = Filter::taps;
 
-// The filtered rows lie in a ring, source row r in slot r mod taps, so each is made only once.
+  frame_filter(const ruk_resize_tile& tile, ptrdiff_t first, ptrdiff_t width, uint8_t*)
+      : columns(tile.x), first(first), width(width) {}
+
+  void across(filtered* to, const element<sample>* row, const element<sample>*) const {
+    for (ptrdiff_t x = 0; x < width; x++) {
+      keep_scalar();
+      const ptrdiff_t left = first_tap<taps>(columns, first + x);
+      sample samples[taps];
+      for (int k = 0; k < taps; k++) samples[k] = row[replicate(columns, left + k)];
+      to[x] = Filter::frame_across(samples, columns, first + x);
+    }
+  }
+
+  void down(element<sample>* to, const filtered* const window[taps], const ruk_resize_span& rows,
+            ptrdiff_t y) const {
+    Filter::frame_down(to, window, rows, y, width);
+  }
+
+ private:
+  ruk_resize_span columns;
+  ptrdiff_t first, width;
+};
+
+// Makes a part of the tile. The filtered rows lie in a ring, source row r in slot r mod taps, so
+// each is made only once.
 template <class Filter, class T = typename Filter::sample>
-void make_block(const ruk_resize_tile& tile) {
+[[gnu::noinline]] void make_part(const ruk_resize_tile& tile, ruk_rect part) {
   using filtered = typename Filter::filtered;
   constexpr int taps = Filter::taps;
-  const ptrdiff_t width = tile.x.count - tile.x.before - tile.x.after;
-  if (width == 0) return;
+  if (part.width == 0 || part.height == 0) return;
   const rows src(static_cast<const T*>(tile.src), tile.srcStep);
   const rows dst(static_cast<T*>(tile.dst), tile.dstStep);
-  const ptrdiff_t slot_size = round_up(width * sizeof(filtered), 32);
+  const ptrdiff_t slot_size = round_up(part.width * sizeof(filtered), 32);
   const auto slot = [&](ptrdiff_t row) {
     return reinterpret_cast<filtered*>(tile.buffer + (row + taps) % taps * slot_size);
   };
-  const Filter filter(tile, tile.x.first + tile.x.before, width, tile.buffer + taps * slot_size);
+  const Filter filter(tile, tile.x.first + part.x, part.width, tile.buffer + taps * slot_size);
 
   ptrdiff_t next_row = -taps;  // the first that is not filtered yet
-  const ptrdiff_t end = tile.y.count - tile.y.after;
-  for (ptrdiff_t y = tile.y.before; y < end; y++) {
+  const ptrdiff_t end = part.y + part.height;
+  for (ptrdiff_t y = part.y; y < end; y++) {
     const ptrdiff_t top = first_tap<taps>(tile.y, tile.y.first + y);
     const ptrdiff_t advance = first_tap<taps>(tile.y, tile.y.first + min(y + 1, end - 1)) - top;
     for (next_row = max(next_row, top); next_row < top + taps; next_row++) {
-      filter.across(slot(next_row), src[next_row], src[next_row + advance]);
+      filter.across(slot(next_row), src[replicate(tile.y, next_row)], src[next_row + advance]);
     }
     const filtered* window[taps];
     for (int k = 0; k < taps; k++) window[k] = slot(top + k);
-    filter.down(dst[y] + tile.x.before, window, tile.y, tile.y.first + y);
+    filter.down(dst[y] + part.x, window, tile.y, tile.y.first + y);
   }
 }
 
 template <class Filter>
 ruk_status resample(const ruk_resize_tile& tile) {
-  make_frame<Filter>(tile);
-  make_block<Filter>(tile);
+  const ruk_resize_span& x = tile.x;
+  const ruk_resize_span& y = tile.y;
+  const int width = x.count - x.before - x.after;
+  const int height = y.count - y.before - y.after;
+  make_part<Filter>(tile, {x.before, y.before, width, height});
+  const ruk_rect frame[] = {{0, 0, x.count, y.before},
+                            {0, y.before, x.before, height},
+                            {x.before + width, y.before, x.after, height},
+                            {0, y.before + height, x.count, y.after}};
+  for (const ruk_rect& side : frame) make_part<frame_filter<Filter>>(tile, side);
   return tile.status;
 }
 
