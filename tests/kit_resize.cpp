@@ -67,6 +67,9 @@ struct random_resize {
   random_resize(dice& roll, resize_method method) : method(method) {
     std::tie(from.width, to.width) = lengths(roll, 160);
     std::tie(from.height, to.height) = lengths(roll, 16);
+    if (method.interpolation == ruk_interp_super && roll.between(0, 7) == 0) {
+      from = {2 * to.width, 2 * to.height};  // which has a path of its own
+    }
     tile = {0, 0, to.width, to.height};
     if (roll.between(0, 1)) {
       tile.x = roll.between(0, to.width - 1);

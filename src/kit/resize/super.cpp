@@ -28,6 +28,24 @@ void accumulate(float* sums, ptrdiff_t width, rows<const T> src, const ruk_resiz
   }
 }
 
+// These levels reduce 8u to half its width and height without floats.
+constexpr bool halves_in_integers = cpu >= ruk_cpu_avx;
+
+bool is_halved(const ruk_resize_axis& axis) { return axis.srcReduced == 2 && axis.dstReduced == 1; }
+
+// Ties go to even, whatever the thread's mode. Two neighbours are read as one word, and every step
+// fits 16-bit lanes.
+void halve(rows<const uint8_t> src, rows<uint8_t> dst, ruk_size size) {
+  const auto pairs_from = [=](int y) {
+    return rows(reinterpret_cast<const uint16_t*>(src[y]), 2 * src.step);
+  };
+  const auto mean = [](uint16_t upper, uint16_t lower) {
+    const uint16_t sum = (upper & 0xFF) + (upper >> 8) + (lower & 0xFF) + (lower >> 8);
+    return uint16_t(sum + 1 + (sum >> 2 & 1)) >> 2;
+  };
+  map(size.width, size.height, mean, dst, pairs_from(0), pairs_from(1));
+}
+
 float inverse_scale(const ruk_resize_axis& axis) {
   return float(axis.dstReduced) / float(axis.srcReduced);
 }
@@ -45,6 +63,12 @@ ruk_status supersample(const ruk_resize_call& call) {
   if (tells_ratios_apart && !is_reduced(x) && !is_reduced(y)) {
     each_row(span, tile.y.count, copy_row<T>, dst, rows<const T>(src[tile.y.first], src.step));
     return rukStsNoErr;  // a copy does not warn
+  }
+  if constexpr (sizeof(T) == 1) {
+    if (halves_in_integers && is_halved(x) && is_halved(y)) {
+      halve({src[2 * tile.y.first], src.step}, dst, {tile.x.count, tile.y.count});
+      return tile.status;
+    }
   }
 
   const reduction step = {.row = reinterpret_cast<float*>(tile.buffer),
