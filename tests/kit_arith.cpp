@@ -201,6 +201,16 @@ TEST(kit_arith, quotients_roots_and_exponentials_are_exact) {
   EXPECT_FOLLOWS(ruk_exp_16s_c1_sfs, exponential);
 }
 
+// Single precision takes some of the longest roots for ties.
+TEST(kit_arith, all_roots_of_16_bits_are_exact) {
+  at_every_level([](ruk_cpu_column) {
+    std::vector<uint16_t> found(65536);
+    for (int x = 0; x < 65536; x++) found[x] = x;
+    ruk_sqrt_16u_c1_sfs(found.data(), 512, found.data(), 512, {256, 256}, -8);
+    for (int x = 0; x < 65536; x++) ASSERT_EQ(found[x], int(root(x, 0, -8))) << x;
+  });
+}
+
 // An estimate goes wrong first where a quotient is as close to a tie as its divisor allows.
 TEST(kit_arith, quotients_next_to_a_tie_are_exact) {
   dice roll;

@@ -38,6 +38,20 @@ uint16_t fused_quotient(uint16_t dividend, uint16_t divisor, float weight) {
   return min(bits_of(nearest), bits_of(to_integer + UINT16_MAX));
 }
 
+// The root times a power of two.
+uint16_t plain_root(uint16_t x, double factor) {
+  return __builtin_irint(min(__builtin_sqrt(x) * factor, 65535.0));
+}
+
+// The same in single precision. The remainder tells whether the root is exact; if not, it becomes
+// the odd one of the two floats around it, which cannot be taken for an integer or a tie.
+uint16_t fused_root(uint16_t x, float factor) {
+  const float root = __builtin_sqrtf(x);
+  const float remainder = multiply_add<float>(-root, root, x);
+  const float odd = float_of((bits_of(root) - (remainder < 0)) | (remainder != 0));
+  return __builtin_irintf(min(odd * factor, 65535.f));
+}
+
 // e^x * factor. What is no number, a product of 0 and infinity, saturates.
 int16_t exponential(int x, double factor) {
   const double product = __builtin_exp(x) * factor;
@@ -74,9 +88,9 @@ ruk_status ruk_div_16u_c1_sfs(const uint16_t* src1, int src1Step, const uint16_t
 ruk_status ruk_sqrt_16u_c1_sfs(const uint16_t* src, int srcStep, uint16_t* dst, int dstStep,
                                ruk_size roi, int scale) {
   // Beyond these scales no result changes.
-  const double factor = __builtin_ldexp(1, -clamp(scale, -16, 9));
+  const float factor = __builtin_ldexpf(1, -clamp(scale, -16, 9));
   const auto root = [=](uint16_t x) {
-    return uint16_t(__builtin_irint(min(__builtin_sqrt(x) * factor, 65535.0)));
+    return fuses ? fused_root(x, factor) : plain_root(x, factor);
   };
   return checked_map<steps::rounded_down>(roi, root, rows(dst, dstStep), rows(src, srcStep));
 }
