@@ -99,6 +99,10 @@ TEST(kit_convert, scales_and_rounds) {
       converts<float, int16_t>(roll, with(ruk_convert_32f16s_c1_sfs),
                                [=](float x) { return exactly<int16_t>(x, mode, scale); });
     }
+    const int32_t tie_as_a_float = (1 << 24) + (1 << 8) + 1;
+    uint16_t found;
+    ruk_convert_32s16u_c1_sfs(&tie_as_a_float, 4, &found, 2, {1, 1}, ruk_round_nearest_even, 9);
+    EXPECT_EQ(found, 32769);
   });
 }
 
@@ -225,9 +229,18 @@ TEST(kit_convert, keeps_the_callers_rounding) {
   const unsigned before = _mm_getcsr();
   const float value = 3e9f;
   int32_t result;
+  const unsigned upward = (before & ~0x603Fu) | 0x4000;
   at_every_level([&](ruk_cpu_column cpu) {
+    // Integers are narrowed without a trace of the floats that may serve for it.
+    const int32_t five = 5;
+    int16_t half;
+    _mm_setcsr(upward);
+    ruk_convert_32s16s_c1_sfs(&five, 4, &half, 2, {1, 1}, ruk_round_nearest_even, 1);
+    EXPECT_EQ(_mm_getcsr(), upward);
+    _mm_setcsr(before);
+    EXPECT_EQ(half, 2);
+
     if (cpu == ruk_cpu_sse2) return;  // rounds as the caller does and raises its flags
-    const unsigned upward = (before & ~0x603Fu) | 0x4000;
     _mm_setcsr(upward);
     ruk_convert_32f32s_sfs(&value, &result, 1, ruk_round_nearest_even, 0);
     const unsigned after = _mm_getcsr();

@@ -6,6 +6,7 @@
 #include "kit/core/checks.h"
 #include "kit/core/control.h"
 #include "kit/core/level.h"
+#include "kit/core/pack.h"
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"
 
@@ -95,11 +96,15 @@ ruk_status narrow(const int32_t* src, int srcStep, D* dst, int dstStep, ruk_size
       return saturate<D>(shift_right<int64_t>(x, scale, mode));
     };
     map(roi.width, roi.height, divide, to, from);
+  } else if (scale <= 8 && mode == ruk_round_nearest_even) {
+    // Floats round in half as many steps, and hold every value whose quotient does not saturate.
+    const float factor = 1.f / (1 << scale);
+    const auto divide = [=](int32_t x) { return __builtin_irintf(x * factor); };
+    with_control({.set = exception_masks, .cleared = rounding_bits, .restored = inexact_flag},
+                 [=] { map_saturated(roi.width, roi.height, divide, to, from); });
   } else {
-    const auto divide = [=](int32_t x) {
-      return saturate<D>(shift_right<int32_t>(x, scale, mode));
-    };
-    map(roi.width, roi.height, divide, to, from);
+    const auto divide = [=](int32_t x) { return shift_right<int32_t>(x, scale, mode); };
+    map_saturated(roi.width, roi.height, divide, to, from);
   }
   return rukStsNoErr;
 }
