@@ -116,6 +116,7 @@ enum float_conversion { from_64f_to_32s, from_32f_to_32s, from_32f_to_16s };
 enum nan_result { low, zero, high };
 struct nan_rule {
   nan_result nan, negative_nan, product, negative_product;
+  bool operator==(const nan_rule&) const = default;
 };
 
 constexpr bool ties_away = true;
@@ -189,6 +190,14 @@ double factor_of(float_conversion conversion, bool away, int scale) {
   return __builtin_bit_cast(float, bits);
 }
 
+// A limit whose value the compiler does not know is applied with one instruction. For a constant it
+// compares and blends.
+template <class Real>
+Real opaque(Real limit) {
+  asm("" : "+x"(limit));
+  return limit;
+}
+
 template <float_conversion conversion, ruk_round_mode mode, class S, class D>
 void round_row(ptrdiff_t length, element<D>* to, const element<S>* from, int scale) {
   constexpr bool away = mode == ruk_round_nearest_away;
@@ -200,10 +209,16 @@ void round_row(ptrdiff_t length, element<D>* to, const element<S>* from, int sca
   constexpr D negative_nan = value_of<D>(nans.negative_nan);
   constexpr D nan_product = value_of<D>(nans.product);
   constexpr D negative_nan_product = value_of<D>(nans.negative_product);
+  // Ties to even take the faster limits, with which the other modes would raise other flags. The
+  // lower limit takes the place of what is no number, which may be all that the level asks.
+  constexpr bool even = mode == ruk_round_nearest_even;
+  constexpr bool limits_suffice = even && nans == nan_rule{low, low, low, low};
+  const Wide least = opaque<Wide>(lowest<D>);
+  const Wide most = opaque<Wide>(highest<D>);
 
-  const auto rule = [=](S x) {
+  const auto rule = [=](S x) -> std::conditional_t<even, int32_t, D> {
     const S scaled = x * factor;
-    const Wide value = within_range<D, Wide>(scaled);
+    const Wide value = even ? min(max<Wide>(least, scaled), most) : within_range<D, Wide>(scaled);
     int32_t rounded;
     if constexpr (mode == ruk_round_zero) {
       rounded = int32_t(value);
@@ -214,7 +229,7 @@ void round_row(ptrdiff_t length, element<D>* to, const element<S>* from, int sca
     } else {
       rounded = __builtin_irint(value);
     }
-    if (scaled == scaled) return D(rounded);
+    if (limits_suffice || scaled == scaled) return rounded;
     const bool negative = __builtin_signbit(x);
     if (x == x) return negative ? negative_nan_product : nan_product;
     if constexpr (conversion == from_64f_to_32s && cpu == ruk_cpu_ssse3 && !away) {
@@ -223,7 +238,11 @@ void round_row(ptrdiff_t length, element<D>* to, const element<S>* from, int sca
     }
     return negative ? negative_nan : nan;
   };
-  map(length, 1, rule, rows<D>(to, 0), rows<const S>(from, 0));
+  if constexpr (even) {
+    map_saturated(length, 1, rule, rows<D>(to, 0), rows<const S>(from, 0));
+  } else {
+    map(length, 1, rule, rows<D>(to, 0), rows<const S>(from, 0));
+  }
 }
 
 template <float_conversion conversion, class S, class D>
