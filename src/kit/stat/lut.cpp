@@ -47,17 +47,27 @@ void sloped(uint8_t* table, int begin, int end, curve points, int k) {
   }
 }
 
+// Outside all intervals. Counting in T fills a register with one addition.
+template <class T>
+void unchanged(T* table, int begin, int end) {
+  T value = begin;
+  for (int x = begin; x < end; x++) table[x] = value++;
+}
+
+template <class T>
+constexpr int table_size = highest<T> + 1;
+
 // Where levels decrease, a later interval wins, and from the last level on no interval does.
 template <class T, class Shape>
-void tabulate(T* table, int size, curve points, Shape shape) {
-  const auto entry = [=](int32_t level) { return clamp(level, 0, size); };
-  for (int x = 0; x < entry(points.levels[0]); x++) table[x] = x;
+void tabulate(T* table, curve points, Shape shape) {
+  const auto entry = [](int32_t level) { return clamp(level, 0, table_size<T>); };
+  unchanged(table, 0, entry(points.levels[0]));
   for (int k = 0; k < points.count - 1; k++) {
     const int begin = entry(points.levels[k]);
     const int end = entry(points.levels[k + 1]);
     if (begin < end) shape(table, begin, end, points, k);
   }
-  for (int x = entry(points.last_level()); x < size; x++) table[x] = x;
+  unchanged(table, entry(points.last_level()), table_size<T>);
 }
 
 uint16_t search(curve points, uint16_t x) {
@@ -76,24 +86,23 @@ template <class Shape>
 ruk_status look_up_8u(rows<const uint8_t> src, rows<uint8_t> dst, ruk_size roi, curve points,
                       Shape shape) {
   if (ruk_status status = check(src, dst, roi, points)) return status;
-  uint8_t table[256];
-  tabulate(table, sizeof table, points, shape);
+  uint8_t table[table_size<uint8_t>];
+  tabulate(table, points, shape);
   const auto look_up = [&table](uint8_t x) { return table[x]; };
   map(roi.width, roi.height, look_up, dst, src);
   return rukStsNoErr;
 }
 
-// The table ends at the last level, so that a short curve stays in the first-level cache. It holds
-// what is added to a pixel: its last entry, 0, then serves all pixels beyond without a branch.
 ruk_status look_up_16u(rows<const uint16_t> src, rows<uint16_t> dst, ruk_size roi, curve points) {
-  const int end = clamp(points.last_level(), 0, highest<uint16_t> + 1);
-  const scratch<uint16_t> memory(end + 1);
-  uint16_t* const change = memory.get();
-  if (!change) return rukStsMemAllocErr;
-  tabulate(change, end + 1, points, flat<uint16_t>);
-  for (int x = 0; x <= end; x++) change[x] -= x;
-  const auto look_up = [=](uint16_t x) { return uint16_t(x + change[min<size_t>(x, end)]); };
-  map(roi.width, roi.height, look_up, dst, src);
+  const scratch<uint16_t> memory(table_size<uint16_t>);
+  uint16_t* const table = memory.get();
+  if (!table) return rukStsMemAllocErr;
+  tabulate(table, points, flat<uint16_t>);
+  const auto look_up = [=](ptrdiff_t length, element<uint16_t>* to, const element<uint16_t>* from) {
+#pragma GCC unroll 8
+    for (ptrdiff_t x = 0; x < length; x++) to[x] = table[from[x]];
+  };
+  each_row(roi.width, roi.height, look_up, dst, src);
   return rukStsNoErr;
 }
 
