@@ -25,14 +25,6 @@ inline float reciprocal_estimate(float x) { return _mm_rcp_ps(_mm_set1_ps(x))[0]
 inline floats reciprocal_root_estimate(floats x) { return KIT_FLOATS(rsqrtps)(x); }
 inline float reciprocal_root_estimate(float x) { return _mm_rsqrt_ps(_mm_set1_ps(x))[0]; }
 
-inline floats multiply_add(floats a, floats b, floats c) {
-#ifdef __FMA__
-  return KIT_FLOATS(vfmaddps)(a, b, c);
-#else
-  return a * b + c;
-#endif
-}
-
 inline floats floats_at(const element<float>* address) {
   return *reinterpret_cast<const element<floats>*>(address);
 }

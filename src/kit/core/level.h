@@ -38,15 +38,20 @@ constexpr int register_lanes = has_wide_floats ? 8 : 4;
 // Whether the level has a fused multiply-add.
 constexpr bool fuses = cpu == ruk_cpu_avx2;
 
-// a * b + c. A level that fuses rounds it once, the others round the product and then the sum.
+// a * b + c, of numbers or of registers of floats. A level that fuses rounds it once, the others
+// round the product and then the sum.
 template <class Real>
 Real multiply_add(Real a, Real b, Real c) {
   if constexpr (!fuses) {
     return a * b + c;
   } else if constexpr (std::is_same_v<Real, float>) {
     return __builtin_fmaf(a, b, c);
-  } else {
+  } else if constexpr (std::is_same_v<Real, double>) {
     return __builtin_fma(a, b, c);
+  } else if constexpr (sizeof(Real) == 16) {
+    return __builtin_ia32_vfmaddps(a, b, c);
+  } else {
+    return __builtin_ia32_vfmaddps256(a, b, c);
   }
 }
 

@@ -17,11 +17,12 @@ namespace {
 // An element at any byte address: images may have odd steps. Vector code for it costs the same.
 template <class T>
 struct any_address {
-#ifdef __SANITIZE_THREAD__  // which takes ten times as long for what may be unaligned
-  typedef T type __attribute__((may_alias));
+#ifdef __SANITIZE_THREAD__  // which takes ten times as long for a number that may be unaligned
+  static constexpr int alignment = std::is_arithmetic_v<T> ? alignof(T) : 1;
 #else
-  typedef T type __attribute__((aligned(1), may_alias));
+  static constexpr int alignment = 1;
 #endif
+  typedef T type __attribute__((aligned(alignment), may_alias));
 };
 template <class T>
 requires std::is_class_v<T>

@@ -15,14 +15,6 @@ namespace {
 // The same term of four sums.
 typedef float four_floats __attribute__((vector_size(16)));
 
-inline four_floats multiply_add(four_floats a, four_floats b, four_floats c) {
-#ifdef __FMA__
-  return __builtin_ia32_vfmaddps(a, b, c);
-#else
-  return a * b + c;
-#endif
-}
-
 // Factors is whatever gives a Real for an index.
 template <class Real, class Factors = const Real*>
 struct terms {
