@@ -24,6 +24,7 @@ class no_memory : public testing::TestWithParam<std::tuple<target, failing_alloc
   void expect_a_true_status(qz_lx_err status, const night_call& call) const;
 
   const target where = std::get<0>(GetParam());
+  const failing_allocation::kind failing = std::get<1>(GetParam());
   const night_call drawn = small_burst_for(where);
   const outputs whole = outputs_of(where, drawn);
 };
@@ -31,6 +32,9 @@ INSTANTIATE_TEST_SUITE_P(, no_memory,
                          testing::Combine(testing::ValuesIn(targets),
                                           testing::Values(failing_allocation::of_any_kind,
                                                           failing_allocation::all_from_then_on)));
+// HDR version 1 can do without a worker, but needs every block of the kit.
+INSTANTIATE_TEST_SUITE_P(kit, no_memory,
+                         testing::Values(std::tuple(targets[0], failing_allocation::of_the_kit)));
 
 void no_memory::expect_a_true_status(qz_lx_err status, const night_call& call) const {
   const picture& plain = drawn.inputs[where.is_hdr];
@@ -38,6 +42,7 @@ void no_memory::expect_a_true_status(qz_lx_err status, const night_call& call) c
   if (status == QZ_LX_ERR_NONE) {
     EXPECT_TRUE(is_whole(call.output, whole.first, plain));
     EXPECT_TRUE(is_whole(call.output_pv, whole.second, plain_pv));
+    EXPECT_GT(correlation(call.output, plain, {0, 0, plain.width, plain.height}), 0.9);
   } else if (where.is_hdr && where.id == QZ_LX_TARGET_HOST) {
     EXPECT_EQ(status, QZ_LX_ERR_INTERNAL);
     // Where only the post-view could not be scaled, it is that of the dark frame.
@@ -56,14 +61,18 @@ TEST_P(no_memory, leaves_a_true_status_and_a_library_that_works) {
   for (int index = 0; !HasFailure(); index += 1 + skips * index / 32) {
     SCOPED_TRACE(testing::Message() << "allocation " << index);
     platform::set_worker_count(1);  // which has then still to be started
-    std::optional<failing_allocation> failure(std::in_place, index, std::get<1>(GetParam()));
+    std::optional<failing_allocation> failure(std::in_place, index, failing);
     any_host host;
     if (!host.context) continue;
     const qz_lx_err made = host.make_instance(where, drawn);
     ASSERT_EQ(made == QZ_LX_ERR_NONE, host.has_instance());
     if (host.has_instance()) {
       night_call call = drawn;
-      expect_a_true_status(host.compose(call), call);
+      const qz_lx_err status = host.compose(call);
+      expect_a_true_status(status, call);
+      if (failing == failing_allocation::of_the_kit) {
+        EXPECT_EQ(status != QZ_LX_ERR_NONE, failure->happened());
+      }
     }
     if (!failure->happened()) break;
 
