@@ -78,14 +78,15 @@ class programs {
           &plain, &frame, &frame, &motion, {warp_border_blended, QZ_LX_ME_PROJECTIVE, 0});
       scribble(nv12_at(block.output_addr, block.output));
       EXPECT_EQ(engine.init(), 0);
+      if (engine.process() == 0) continue;
 
-      // The rounding of the nodes may have carried the motion just past a margin.
-      constexpr position nudges[] = {{0, 0}, {0.1, 0.1}, {0.1, -0.1}, {-0.1, 0.1}, {-0.1, -0.1}};
-      EXPECT_TRUE(std::ranges::any_of(nudges, [&, found = motion](position nudge) {
+      constexpr position nudges[] = {{0.1, 0.1}, {0.1, -0.1}, {-0.1, 0.1}, {-0.1, -0.1}};
+      const auto warps = [&, found = motion](position nudge) {
         motion.m[2] = found.m[2] + nudge.x;
         motion.m[5] = found.m[5] + nudge.y;
         return engine.process() == 0;
-      }));
+      };
+      EXPECT_TRUE(unit.expects_wild_motions && std::ranges::any_of(nudges, warps));
     }
   }
 
@@ -229,7 +230,8 @@ class programs {
       for (int column = 0; column <= right; column++) {
         const auto [x, y] =
             motion.map({block.margin_x + 64.0 * column, block.margin_y + 32.0 * row});
-        EXPECT_LT(std::hypot(x - node(column, row).x, y - node(column, row).y), 6 * step);
+        EXPECT_LT(std::hypot(x - node(column, row).x, y - node(column, row).y),
+                  (unit.expects_wild_motions ? 6 : 3) * step);
       }
     }
     return motion;
