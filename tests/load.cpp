@@ -1,8 +1,8 @@
 // The library inside a busy process: threads, long use, unloading, exit and fork, and the host's
 // floating-point state.
 #include <dlfcn.h>
-#include <immintrin.h>
 #include <sys/wait.h>
+#include <xmmintrin.h>
 
 #include <barrier>
 #include <cfenv>
@@ -119,31 +119,32 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
 
 // A host that has composed once, and never ends its context.
 struct lasting_host : any_host {
-  explicit lasting_host(const qz_lx_log_env& log = silent) : any_host(log) {
-    make_instance(targets[0], call);
+  explicit lasting_host(target where, const qz_lx_log_env& log = silent)
+      : any_host(log), call(small_burst_for(where)) {
+    make_instance(where, call);
     first = outputs_of(call);
   }
   void compose_again() {
     if (outputs_of(call) != first) std::_Exit(1);
   }
 
-  const night_call call = small_burst_for(targets[0]);
+  const night_call call;
   outputs first = {call.output, call.output_pv};
 };
 lasting_host* host;
 
-void exits() { host = new lasting_host; }
+void exits(target where) { host = new lasting_host(where); }
 
 // The handler runs after all that the library has left to the end of the process.
-void composes_while_it_exits() {
+void composes_while_it_exits(target where) {
   std::atexit([] { host->compose_again(); });
-  host = new lasting_host;
+  host = new lasting_host(where);
 }
 
-void exits_while_a_thread_composes() {
+void exits_while_a_thread_composes(target where) {
   static std::binary_semaphore under_way(0);
-  std::thread([] {
-    host = new lasting_host;
+  std::thread([=] {
+    host = new lasting_host(where);
     under_way.release();
     for (;;) host->compose_again();
   }).detach();
@@ -152,7 +153,7 @@ void exits_while_a_thread_composes() {
 }
 
 // The child has neither the library's workers nor the thread that holds its log.
-void forks_while_a_thread_logs() {
+void forks_while_a_thread_logs(target where) {
   static std::binary_semaphore inside(0), may_leave(0);
   static thread_local bool lingers = false;
   static constexpr qz_lx_log_env slow = {.debug = nullptr,
@@ -163,7 +164,7 @@ void forks_while_a_thread_logs() {
                                                may_leave.acquire();
                                              },
                                          .info = nullptr};
-  host = new lasting_host(slow);
+  host = new lasting_host(where, slow);
   std::thread logging([] {
     lingers = true;
     qz_lx_hdr_uninit(nullptr);
@@ -183,12 +184,16 @@ void forks_while_a_thread_logs() {
   if (waitpid(child, &status, 0) != child || status != 0) std::_Exit(1);
 }
 
-TEST(process, ends_cleanly_with_a_live_context) {
+// Unlike any_target, it has not started the library's workers when a life begins.
+class new_process : public testing::TestWithParam<target> {};
+INSTANTIATE_TEST_SUITE_P(, new_process, testing::ValuesIn(targets));
+
+TEST_P(new_process, ends_cleanly_with_a_live_context) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   for (const auto life :
        {exits, composes_while_it_exits, exits_while_a_thread_composes, forks_while_a_thread_logs}) {
     // One that hangs meets the alarm.
-    EXPECT_EXIT((alarm(120), life(), std::exit(0)), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT((alarm(120), life(GetParam()), std::exit(0)), testing::ExitedWithCode(0), "");
   }
 }
 
