@@ -88,8 +88,9 @@ TEST(frame_convert, makes_new_frames_to_packed_422_and_back) {
 
   const test_frame odd = any_frame(roll, {5, 3}, yuy2), unpacked = any_frame(roll, {5, 3}, nv12);
   ASSERT_EQ(convert_nv12_to_yuv420(&odd, &unpacked), 0);
-  for (int i = 0; i < 15; i++)
+  for (int i = 0; i < 15; i++) {
     EXPECT_EQ(luma_of(unpacked)[i / 5][i % 5], luma_of(odd)[i / 5][i % 5 * 2]);
+  }
 }
 
 TEST(frame_convert, in_place_is_the_same_for_any_size_and_stride) {

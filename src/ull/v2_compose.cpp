@@ -104,8 +104,9 @@ qz_lx_err ull_compose(qz_lx_ull_v2_instance& instance, std::span<const qz_frame>
   ull_v2_pipeline& pipeline = *instance.pipeline;
   pipeline.inputs = inputs;
   // Other frames the engines will refuse, and the host gets them back as they were.
-  if (have_one_size(output, *pipeline.outputs[wfb]) && has_even_sides(output))
+  if (have_one_size(output, *pipeline.outputs[wfb]) && has_even_sides(output)) {
     register_frames(inputs);
+  }
   part.lap("ImageRegistration", 1);
 
   for (int i = 0; i < stage_count; i++) {

@@ -157,8 +157,9 @@ bool unpack_422(plane<const uint8_t> from, plane<uint8_t> to) {
     const int converted = y < from.height / 2 * 2 ? from.width / 2 * 2 : 0;
     for (int x = converted; x < from.width; x++) to[y][x] = from[y][2 * x];
   }
-  if (from.width % 2 != 0)
+  if (from.width % 2 != 0) {
     fill_plane(to.region(from.width - 1, to.height, 1, from.height / 2), 128);
+  }
   return true;
 }
 

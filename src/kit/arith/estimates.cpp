@@ -174,8 +174,9 @@ ruk_status ruk_div_32f_c1(const float* src1, int src1Step, const float* src2, in
   const rows divisors(src1, src1Step);
   const rows dividends(src2, src2Step);
   const rows quotients(dst, dstStep);
-  if (ruk_status status = check_images<steps::positive>(roi, divisors, dividends, quotients))
+  if (ruk_status status = check_images<steps::positive>(roi, divisors, dividends, quotients)) {
     return status;
+  }
   constexpr uint32_t hidden_flags = cpu == ruk_cpu_ssse3 ? invalid_flag | zero_divide_flag : 0;
   return with_control({.restored = hidden_flags}, [=] {
     bool by_zero = false;

@@ -65,8 +65,9 @@ ruk_status ruk_div_16u_c1_sfs(const uint16_t* src1, int src1Step, const uint16_t
   const rows divisors(src1, src1Step);
   const rows dividends(src2, src2Step);
   const rows quotients(dst, dstStep);
-  if (ruk_status status = check_images<steps::any>(roi, divisors, dividends, quotients))
+  if (ruk_status status = check_images<steps::any>(roi, divisors, dividends, quotients)) {
     return status;
+  }
   // Beyond these scales no result changes.
   const float weight = __builtin_ldexpf(1, clamp(scale, -32, 17));
   ruk_status status = rukStsNoErr;

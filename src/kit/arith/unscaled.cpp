@@ -58,8 +58,9 @@ ruk_status ruk_compare_c_8u_c1(const uint8_t* src, int srcStep, uint8_t value, u
                                int dstStep, ruk_size roi, ruk_compare_op op) {
   const rows from(src, srcStep);
   const rows to(dst, dstStep);
-  if (op < ruk_cmp_less || op > ruk_cmp_greater)
+  if (op < ruk_cmp_less || op > ruk_cmp_greater) {
     return check_images<steps::positive_before_size>(roi, from, to);
+  }
   const uint8_t below = op < ruk_cmp_eq ? 0xFF : 0;
   const uint8_t equal = op != ruk_cmp_less && op != ruk_cmp_greater ? 0xFF : 0;
   const uint8_t above = op > ruk_cmp_eq ? 0xFF : 0;

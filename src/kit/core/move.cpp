@@ -44,8 +44,9 @@ ruk_status surround(rows<const T> src, ruk_size srcRoi, rows<T> dst, ruk_size ds
                     int left, const T* constant) {
   const ptrdiff_t right = ptrdiff_t(dstRoi.width) - left - srcRoi.width;
   const ptrdiff_t bottom = ptrdiff_t(dstRoi.height) - top - srcRoi.height;
-  if (ruk_status status = check_images<steps::positive_before_size>(srcRoi, src, dst))
+  if (ruk_status status = check_images<steps::positive_before_size>(srcRoi, src, dst)) {
     return status;
+  }
   if (top < 0 || left < 0 || right < 0 || bottom < 0) return rukStsSizeErr;
 
   for (ptrdiff_t y = 0; y < dstRoi.height; y++) {
