@@ -67,6 +67,11 @@ template <class T>
 constexpr T clamp(T value, T low, T high) {
   return min(max(value, low), high);
 }
+// The same, but what is not a number becomes `low`.
+template <class Real>
+constexpr Real confine(Real value, Real low, Real high) {
+  return min(max(low, value), high);
+}
 
 // Keeps the loop that it stands in from being vectorised, where that would only add code.
 inline void keep_scalar() { asm(""); }

@@ -48,6 +48,7 @@ Real within_range(Real value) {
 }
 
 inline int int_by_mode(float value) { return _mm_cvtss_si32(_mm_set_ss(value)); }
+inline int int_by_mode(double value) { return _mm_cvtsd_si32(_mm_set_sd(value)); }
 inline int int_toward_zero(float value) { return _mm_cvttss_si32(_mm_set_ss(value)); }
 inline int int_toward_zero(double value) { return _mm_cvttsd_si32(_mm_set_sd(value)); }
 

@@ -18,6 +18,8 @@ namespace {
 
 constexpr int group = 8;  // pixels
 
+using byte_source = source<uint8_t>;
+
 void locate(affine_map<affine_sums{.lanes = 4}>& mapping, batch<float>& positions) {
   const int count = positions.count;
   const auto run = [=](double sums[4], double across, float* to) {
@@ -102,16 +104,16 @@ struct tap_pairs {
 };
 
 // The processor does not foresee the short rows of a tile.
-void prefetch_below(const source& src, int x, int y) {
+void prefetch_below(const byte_source& src, int x, int y) {
   constexpr int rows_ahead = 5;
   __builtin_prefetch(src.pixels[min(y, src.last.y - rows_ahead) + rows_ahead] + x);
 }
 
 // Wherever the taps lie. A gather is slower, and would read past the end of the image.
-tap_pairs fetch_scattered(const source& src, eight_ints x, eight_ints y) {
+tap_pairs fetch_scattered(const byte_source& src, eight_ints x, eight_ints y) {
   const auto pairs_in = [&](int row) {
     const auto pair = [&](int i) {
-      const tap_rows corner(src.pixels[y[i]] + x[i], src.pixels.step);
+      const rows<const uint8_t> corner(src.pixels[y[i]] + x[i], src.pixels.step);
       return *reinterpret_cast<const element<int16_t>*>(corner[row]);
     };
     return as_ints(_mm256_cvtepu8_epi16(
@@ -127,7 +129,7 @@ struct patch_limits {
 
 // Frames of a burst differ by little, so the taps of eight pixels nearly always lie in one patch of
 // 16 columns and 3 rows. Then three loads bring them all; false if they lie in none.
-bool fetch_patch(const source& src, patch_limits limits, eight_ints x, eight_ints y,
+bool fetch_patch(const byte_source& src, patch_limits limits, eight_ints x, eight_ints y,
                  tap_pairs& pairs) {
   constexpr ruk_point reach = {15, 2};  // from the patch's first pixel to its last
   const int left = min(x[0], limits.last.x - reach.x);
@@ -156,7 +158,7 @@ bool fetch_patch(const source& src, patch_limits limits, eight_ints x, eight_int
   return true;
 }
 
-tap_pairs fetch(const source& src, eight_ints x, eight_ints y) {
+tap_pairs fetch(const byte_source& src, eight_ints x, eight_ints y) {
   tap_pairs pairs;
   if (fetch_patch(src, {{0, 0}, src.last}, x, y, pairs)) [[likely]]
     return pairs;
@@ -213,7 +215,7 @@ bool all_inside(const box& window, __m256 x, __m256 y) {
 
 // Where a patch needs no clip rule. That leaves out the window's first column and row, onto which
 // rounding may carry a position from outside.
-patch_limits interior_of(const source& src) {
+patch_limits interior_of(const byte_source& src) {
   if (!src.clip.tests) return {{0, 0}, src.last};
   const auto [left, top, right, bottom] = src.clip.window;
   return {{int(left) + 1, int(top) + 1},
@@ -224,8 +226,9 @@ patch_limits interior_of(const source& src) {
 // for as long as they lie in patches, and returns where that ends. One rounding gives a tap and its
 // weight; where it carries into the next tap, that had all the weight anyway. Not inlined, so that
 // its constants stay in registers.
-[[gnu::noinline, gnu::flatten]] int sample_interior(const source src, const batch<float>& positions,
-                                                    uint8_t* to, int i) {
+[[gnu::noinline, gnu::flatten]] int sample_interior(const byte_source src,
+                                                    const batch<float>& positions, uint8_t* to,
+                                                    int i) {
   const auto weights = [](eight_ints at) {
     const eight_ints second = at & (weight_one - 1);
     return paired(weight_one - second, second);
@@ -243,9 +246,9 @@ patch_limits interior_of(const source& src) {
 
 template <class Sampler>
 requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, linear_fixed>
-[[gnu::flatten]] void sample(Sampler, const source& from, const batch<float>& positions,
-                             uint8_t* to) {
-  const source src = from;  // a copy that no store can change
+[[gnu::flatten]] void sample(Sampler sampler, const byte_source& from,
+                             const batch<float>& positions, uint8_t* to) {
+  const byte_source src = from;  // a copy that no store can change
   const int grouped = positions.count / group * group;
   for (int i = 0; i < grouped; i += group) {
     if constexpr (std::is_same_v<Sampler, linear_fixed>) {
@@ -255,15 +258,15 @@ requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, lin
     const __m256 x = _mm256_load_ps(positions.x + i);
     const __m256 y = _mm256_load_ps(positions.y + i);
     if (src.clip.tests && !all_inside(src.clip.window, x, y)) [[unlikely]] {
-      sample_each<Sampler>(src, positions, to, i, i + group);
+      sample_each(sampler, src, positions, to, i, i + group);
       continue;
     }
     const eight_taps across = place(x, src.last.x);
     const eight_taps down = place(y, src.last.y);
     const tap_pairs pairs = fetch(src, across.first, down.first);
-    store_saturated(to + i, blend(Sampler(), pairs, across.fraction, down.fraction));
+    store_saturated(to + i, blend(sampler, pairs, across.fraction, down.fraction));
   }
-  sample_each<Sampler>(src, positions, to, grouped, positions.count);
+  sample_each(sampler, src, positions, to, grouped, positions.count);
 }
 
 }  // namespace

@@ -6,65 +6,115 @@
 
 #include "kit/core/level.h"
 #include "kit/warp/avx2.h"
+#include "kit/warp/catmull_rom.h"
+#include "kit/warp/cubic.h"
 #include "kit/warp/walk.h"
 
 namespace LEVEL {
 namespace {
 
-using kernel = void(ruk_interpolation interpolation, source src, const destination& dst,
-                    const transform& to_source);
+// The code that stands for Catmull-Rom interpolation, which no warp offers.
+constexpr ruk_interpolation ruk_interp_catmull_rom = ruk_interp_cubic_bc;
 
-// Where no other rule holds, the fixed-point cubic skips what lies more than a pixel off the image.
-template <class Map>
-void walk_cubic_fixed(source src, const destination& dst, const transform& to_source) {
+template <class T, template <class> class Rows = rows>
+using kernel = void (*)(ruk_interpolation interpolation, source<T, Rows> src,
+                        const destination<T, Rows>& dst, const transform& to_source, channel of);
+
+// Whether it is a kernel of the public warps, which take bytes in one channel.
+template <class T, template <class> class Rows>
+constexpr bool is_public = std::is_same_v<Rows<T>, rows<T>>;
+
+// Where no other rule holds, an image is not extended by more than a pixel.
+template <class Source>
+Source within_a_pixel(Source src) {
   if (!src.clip.tests) src.clip = {true, {-1, -1, src.last.x + 1.0, src.last.y + 1.0}};
-  walk<Map, cubic_fixed>(src, dst, to_source);
+  return src;
 }
 
-void affine_kernel(ruk_interpolation interpolation, source src, const destination& dst,
-                   const transform& to_source) {
-  using one_sum = affine_map<affine_sums{}>;
-  if (interpolation == ruk_interp_nearest) {
-    if constexpr (is_baseline) {
-      walk<one_sum, nearest<nearest_rule::half_up>>(src, dst, to_source);
-    } else {
-      using half_ahead = affine_map<affine_sums{.fused = false, .bias = 0.5}>;
-      walk<half_ahead, nearest<nearest_rule::truncate>>(src, dst, to_source);
-    }
-  } else if (interpolation == ruk_interp_linear) {
-    if constexpr (cpu <= ruk_cpu_sse3) {
-      using Real = std::conditional_t<is_baseline, double, float>;
-      walk<one_sum, linear<Real>>(src, dst, to_source);
-    } else {
-      using in_lanes = affine_map<affine_sums{.lanes = has_wide_floats ? 4 : 2}>;
-      walk<in_lanes, linear_in_float>(src, dst, to_source);
-    }
-  } else if constexpr (is_baseline) {
-    walk<one_sum, cubic>(src, dst, to_source);
+template <class Map, class T, template <class> class Rows>
+void walk_cubic(const source<T, Rows>& src, const destination<T, Rows>& dst,
+                const transform& to_source, channel of) {
+  if constexpr (std::is_same_v<T, uint8_t>) {
+    walk<Map>(cubic_fixed(), within_a_pixel(src), dst, to_source);
   } else {
-    walk_cubic_fixed<one_sum>(src, dst, to_source);
+    walk<Map>(cubic_wide<T>{of}, within_a_pixel(src), dst, to_source);
   }
 }
 
-void perspective_kernel(ruk_interpolation interpolation, source src, const destination& dst,
-                        const transform& to_source) {
+template <class T, template <class> class Rows>
+void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
+                   const destination<T, Rows>& dst, const transform& to_source, channel of) {
+  constexpr bool is_double = std::is_same_v<T, double>;
+  constexpr bool is_plain = is_baseline || (is_double && cpu == ruk_cpu_sse3);
+  using one_sum = affine_map<affine_sums{}>;
+  using rounded_sum = affine_map<affine_sums{.fused = is_double}>;
+  if (interpolation == ruk_interp_nearest) {
+    if constexpr (is_plain) {
+      walk<one_sum>(nearest<nearest_rule::half_up>(), src, dst, to_source);
+    } else if constexpr (is_double) {
+      walk<one_sum>(nearest<nearest_rule::half_even>(), src, dst, to_source);
+    } else {
+      using half_ahead = affine_map<affine_sums{.fused = false, .bias = 0.5}>;
+      walk<half_ahead>(nearest<nearest_rule::truncate>(), src, dst, to_source);
+    }
+  } else if (interpolation == ruk_interp_linear) {
+    if constexpr (is_plain) {
+      walk<one_sum>(linear<T, double>(), src, dst, to_source);
+    } else if constexpr (is_public<T, Rows> && cpu == ruk_cpu_sse3) {
+      walk<one_sum>(linear<T, float>(), src, dst, to_source);
+    } else if constexpr (is_public<T, Rows>) {
+      using in_lanes = affine_map<affine_sums{.lanes = has_wide_floats ? 4 : 2}>;
+      walk<in_lanes>(linear_in_float(), src, dst, to_source);
+    } else if constexpr (std::is_same_v<T, uint8_t>) {
+      walk<rounded_sum>(linear_fixed_half_up(), src, dst, to_source);
+    } else if (!is_double && of.is_single()) {
+      const bool columns_first = std::is_same_v<T, uint16_t>;
+      walk<rounded_sum>(linear_weighted<T, double>{columns_first}, src, dst, to_source);
+    } else {
+      walk<rounded_sum>(linear_wide<T, double>{of}, src, dst, to_source);
+    }
+  } else if (interpolation == ruk_interp_cubic) {
+    if constexpr (is_plain) {
+      walk<one_sum>(cubic<T>{of}, src, dst, to_source);
+    } else {
+      walk_cubic<one_sum>(src, dst, to_source, of);
+    }
+  } else if constexpr (!is_public<T, Rows>) {
+    walk<one_sum>(catmull_rom<T, double>{of}, src, dst, to_source);
+  }
+}
+
+template <class T, template <class> class Rows>
+void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
+                        const destination<T, Rows>& dst, const transform& to_source, channel of) {
   if constexpr (is_baseline) {
     if (interpolation == ruk_interp_nearest) {
-      walk<perspective_map, nearest<nearest_rule::half_up>>(src, dst, to_source);
+      walk<perspective_map>(nearest<nearest_rule::half_up>(), src, dst, to_source);
     } else if (interpolation == ruk_interp_linear) {
-      walk<perspective_map, linear_by_differences>(src, dst, to_source);
-    } else {
-      walk<perspective_map, cubic>(src, dst, to_source);
+      walk<perspective_map>(linear_by_differences<T>(), src, dst, to_source);
+    } else if (interpolation == ruk_interp_cubic) {
+      walk<perspective_map>(cubic<T>{of}, src, dst, to_source);
+    } else if constexpr (!is_public<T, Rows>) {
+      walk<perspective_map>(catmull_rom<T, double>{of}, src, dst, to_source);
     }
   } else if (interpolation == ruk_interp_nearest) {
-    walk<paired_perspective_map, nearest<nearest_rule::half_even>>(src, dst, to_source);
+    walk<paired_perspective_map>(nearest<nearest_rule::half_even, float>(), src, dst, to_source);
   } else if (interpolation == ruk_interp_linear) {
     // These taps end with the window, unless that leaves no room for two.
     const box& window = src.clip.window;
     if (src.clip.tests) src.last = {max(int(window.right), 1), max(int(window.bottom), 1)};
-    walk<paired_perspective_map, linear_fixed>(src, dst, to_source);
-  } else {
-    walk_cubic_fixed<paired_perspective_map>(src, dst, to_source);
+    if constexpr (std::is_same_v<T, uint8_t>) {
+      walk<paired_perspective_map>(linear_fixed(), src, dst, to_source);
+    } else if (of.is_single()) {
+      walk<paired_perspective_map>(linear_weighted<T, float>(), src, dst, to_source);
+    } else {
+      walk<paired_perspective_map>(linear_wide<T, float>{of}, src, dst, to_source);
+    }
+  } else if (interpolation == ruk_interp_cubic) {
+    walk_cubic<paired_perspective_map>(src, dst, to_source, of);
+  } else if constexpr (!is_public<T, Rows>) {
+    if constexpr (has_interior) src = within_a_pixel(src);
+    walk<paired_perspective_map>(catmull_rom<T, float>{of}, src, dst, to_source);
   }
 }
 

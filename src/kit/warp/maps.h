@@ -4,12 +4,31 @@
 // call of locate() gives the positions of the span's next pixels.
 #pragma once
 
+#include <cstring>
+
 #include "kit/core/level.h"
-#include "kit/warp/outline.h"
-#include "kit/warp/transform.h"
+#include "kit/warp/kernel_table.h"
 
 namespace LEVEL {
 namespace {
+
+// Takes (x, y, 1) to (X, Y, W), which stands for the point (X / W, Y / W). The last row of an
+// affine transform is (0, 0, 1).
+struct transform {
+  double c[3][3];
+};
+
+// Two or three rows of coefficients as a transform.
+transform transform_of(const double coeffs[][3], int row_count) {
+  transform result = {{{}, {}, {0, 0, 1}}};
+  std::memcpy(result.c, coeffs, row_count * sizeof coeffs[0]);
+  return result;
+}
+
+// Columns, or rows, from the first to the last.
+using span = ruk_warp_row_span;
+
+ptrdiff_t length(span pixels) { return ptrdiff_t(pixels.last) - pixels.first + 1; }
 
 // The source positions of some pixels in a row. Only the last batch of a span may be short.
 template <class Position>
@@ -18,6 +37,7 @@ struct batch {
   alignas(32) Position x[capacity];
   alignas(32) Position y[capacity];
   int count;
+  bool ends_span;
 };
 
 // The three rows of a transform at one pixel.
@@ -101,7 +121,7 @@ struct perspective_map : row_terms<false> {
   void start(span xs) {
     current = at(xs.first);
     next = current + across;
-    after_next = xs.length() % 2 != 0 ? next + across : current + (across + across);
+    after_next = length(xs) % 2 != 0 ? next + across : current + (across + across);
   }
 
   void locate(batch<double>& __restrict positions) {

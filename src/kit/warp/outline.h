@@ -4,6 +4,7 @@
 
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
+#include "kit/warp/maps.h"
 #include "kit/warp/transform.h"
 
 namespace LEVEL {
@@ -16,23 +17,10 @@ struct outline {
   box region;
 };
 
-// Rows or columns from the first to the last; none if the last comes before the first.
-struct span {
-  ptrdiff_t first, last;
-
-  ptrdiff_t length() const { return last - first + 1; }
-};
-
-// Clamps a value; one that is not a number becomes `low`.
-template <class Real>
-Real confine(Real value, Real low, Real high) {
-  return min(max(low, value), high);
-}
-
 // The integers from `from` to `to` that lie between the integers `low` and `high` too.
 span integers_between(double from, double to, double low, double high) {
-  return {ptrdiff_t(__builtin_ceil(confine(from, low, high + 1))),
-          ptrdiff_t(__builtin_floor(confine(to, low - 1, high)))};
+  return {int32_t(__builtin_ceil(confine(from, low, high + 1))),
+          int32_t(__builtin_floor(confine(to, low - 1, high)))};
 }
 
 span columns_between(double left, double right, const box& region) {
@@ -46,7 +34,7 @@ span rows_between(double top, double bottom, const box& region) {
 // The rows that an outline covers; none if it lies between two rows or between two columns.
 span rows_of(const outline& covered) {
   const box bounds = bounds_of(covered.shape);
-  if (columns_between(bounds.left, bounds.right, covered.region).length() <= 0) return {0, -1};
+  if (length(columns_between(bounds.left, bounds.right, covered.region)) <= 0) return {0, -1};
   return rows_between(bounds.top, bounds.bottom, covered.region);
 }
 
@@ -84,12 +72,12 @@ void scan(const outline& covered, span ys, span* spans) {
   follow_flank(shape, -rightward, ys, [&](ptrdiff_t y, double x) {
     double first = __builtin_ceil(x);
     if ((x + 1) - first < tolerance) first--;
-    spans[y - ys.first].first = ptrdiff_t(confine(first, region.left, region.right + 1));
+    spans[y - ys.first].first = int32_t(confine(first, region.left, region.right + 1));
   });
   follow_flank(shape, rightward, ys, [&](ptrdiff_t y, double x) {
     double last = __builtin_floor(x);
     if ((1 - x) + last < tolerance) last++;
-    spans[y - ys.first].last = ptrdiff_t(confine(last, region.left - 1, region.right));
+    spans[y - ys.first].last = int32_t(confine(last, region.left - 1, region.right));
   });
 }
 

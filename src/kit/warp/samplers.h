@@ -2,7 +2,8 @@
 //
 // A sampler works on one axis at a time: place(position, last) gives the first of its taps and
 // their weights, and keeps all taps between 0 and `last` whatever the position is. blend() then
-// makes one value of the square of taps.
+// makes one value of the square of taps. Here are those with up to two taps an axis, in cubic.h
+// those with four.
 #pragma once
 
 #include <type_traits>
@@ -10,8 +11,7 @@
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"
-#include "kit/warp/cubic_table.h"
-#include "kit/warp/outline.h"
+#include "kit/warp/channel.h"
 
 namespace LEVEL {
 namespace {
@@ -32,17 +32,41 @@ struct taps {
   Weights weights;
 };
 
-// The source from the top left tap on.
-using tap_rows = rows<const uint8_t>;
+// How a blended value becomes a pixel. Floating-point pixels take it as it is.
+template <class T, class Real>
+T cut_off(Real value) {
+  if constexpr (std::is_floating_point_v<T>) {
+    return T(value);
+  } else {
+    return pixel_toward_zero_or_lowest<T>(value);
+  }
+}
+template <class T, class Real>
+T to_nearest(Real value) {
+  if constexpr (std::is_floating_point_v<T>) {
+    return value;
+  } else {
+    return pixel_by_mode_or_lowest<T>(value);
+  }
+}
+
+// A number that holds the difference of two pixels.
+template <class T>
+using wide = std::conditional_t<std::is_integral_v<T>, int, double>;
+
+// Where linear interpolation in double rounds halves up, which is for bytes alone, its sum starts
+// with a half. Minus zero leaves a sum as it is.
+template <class T>
+constexpr double half_for_bytes = std::is_same_v<T, uint8_t> ? 0.5 : -0.0;
 
 enum class nearest_rule { half_up, truncate, half_even };
 
-template <nearest_rule Rule>
+template <nearest_rule Rule, class Position = double>
 struct nearest {
-  using position = std::conditional_t<Rule == nearest_rule::half_even, float, double>;
+  using position = Position;
   struct no_weights {};
 
-  static taps<no_weights> place(position at, int last) {
+  static taps<no_weights> place(Position at, int last) {
     if constexpr (Rule == nearest_rule::half_even) {
       return {clamp(int_by_mode(at), 0, last), {}};
     } else {
@@ -50,11 +74,14 @@ struct nearest {
     }
   }
 
-  static uint8_t blend(tap_rows p, no_weights, no_weights) { return p[0][0]; }
+  template <class Square>
+  static auto blend(const Square& p, no_weights, no_weights) {
+    return p[0][0];
+  }
 };
 
-// Linear between positions in double, with fractions and sums in Real; halves round up.
-template <class Real>
+// Linear between positions in double, with fractions and sums in Real.
+template <class T, class Real>
 struct linear {
   using position = double;
 
@@ -64,117 +91,120 @@ struct linear {
     return {first, Real(at) - Real(first)};
   }
 
-  static uint8_t blend(tap_rows p, Real fx, Real fy) {
-    const Real top = p[0][0] + (p[0][1] - p[0][0]) * fx;
-    const Real bottom = p[1][0] + (p[1][1] - p[1][0]) * fx;
-    return pixel_toward_zero_or_lowest<uint8_t>((Real(0.5) + top) + (bottom - top) * fy);
+  template <class Square>
+  static T blend(const Square& p, Real fx, Real fy) {
+    const auto between = [](wide<T> a, wide<T> b, Real f) { return a + (b - a) * f; };
+    const Real top = between(p[0][0], p[0][1], fx);
+    const Real bottom = between(p[1][0], p[1][1], fx);
+    return cut_off<T>((Real(half_for_bytes<T>) + top) + (bottom - top) * fy);
   }
 };
 
 // The same in double, summed from the differences between the taps.
-struct linear_by_differences : linear<double> {
-  static uint8_t blend(tap_rows p, double fx, double fy) {
-    const int across = p[0][1] - p[0][0];
-    const int down = p[1][0] - p[0][0];
-    const int twist = (p[1][1] - p[1][0]) - across;
-    return pixel_toward_zero_or_lowest<uint8_t>(fy * (fx * twist + down) + 0.5 + fx * across +
-                                                p[0][0]);
+template <class T>
+struct linear_by_differences : linear<T, double> {
+  template <class Square>
+  static T blend(const Square& p, double fx, double fy) {
+    const wide<T> origin = p[0][0];
+    const wide<T> across = p[0][1] - origin;
+    const wide<T> down = p[1][0] - origin;
+    const wide<T> twist = (wide<T>(p[1][1]) - p[1][0]) - across;
+    return cut_off<T>(fy * (fx * twist + down) + half_for_bytes<T> + fx * across + origin);
   }
 };
 
-// Linear all in float; halves round up.
+// The first of two taps, and how far the position lies past it.
+template <class Position>
+taps<Position> place_between_two(Position at, int last) {
+  const int first = clamp(int_toward_zero(at), 0, last - 1);
+  return {first, at - Position(first)};
+}
+
+// Linear all in float, for bytes; halves round up.
 struct linear_in_float {
   using position = float;
 
-  static taps<float> place(float at, int last) {
-    const int first = clamp(int_toward_zero(at), 0, last - 1);
-    return {first, at - float(first)};
-  }
+  static taps<float> place(float at, int last) { return place_between_two(at, last); }
 
-  static uint8_t blend(tap_rows p, float fx, float fy) {
+  template <class Square>
+  static uint8_t blend(const Square& p, float fx, float fy) {
     const auto between = [](float a, float b, float f) { return multiply_add(b - a, f, a); };
     const float top = between(p[0][0], p[0][1], fx);
     const float bottom = between(p[1][0], p[1][1], fx);
-    return pixel_toward_zero_or_lowest<uint8_t>(between(top, bottom, fy) + 0.5f);
+    return cut_off<uint8_t>(between(top, bottom, fy) + 0.5f);
   }
 };
 
-// Linear with fixed-point weights. The result is rounded down.
-struct linear_fixed {
-  using position = float;
+// Linear with fixed-point weights, for bytes. `Bias` rounds the result.
+template <class Position, int Bias>
+struct linear_in_integers {
+  using position = Position;
   struct weights {
     int first, second;
   };
-  static constexpr int bias = 33;  // far less than a half: it only makes up for tiny losses
+  static constexpr int bias = Bias;
 
-  static taps<weights> place(float at, int last) {
-    const auto [first, fraction] = linear_in_float::place(at, last);
-    const int second = int_by_mode(confine(fraction, -1.0f, 1.0f) * weight_one);
+  static taps<weights> place(Position at, int last) {
+    const auto [first, fraction] = place_between_two(at, last);
+    const int second = int_by_mode(confine<Position>(fraction, -1, 1) * weight_one);
     return {first, {min<int>(weight_one - second, highest<int16_t>), second}};
   }
 
-  static uint8_t blend(tap_rows p, weights wx, weights wy) {
+  template <class Square>
+  static uint8_t blend(const Square& p, weights wx, weights wy) {
     const int top = (p[0][0] * wx.first + p[0][1] * wx.second) >> row_sum_shift;
     const int bottom = (p[1][0] * wx.first + p[1][1] * wx.second) >> row_sum_shift;
     return saturate<uint8_t>((top * wy.first + bottom * wy.second + bias) >> total_shift);
   }
 };
+// Perspective warps round down: so small a bias only makes up for tiny losses.
+using linear_fixed = linear_in_integers<float, 33>;
+using linear_fixed_half_up = linear_in_integers<double, 1 << (total_shift - 1)>;
 
-// The cubic samplers evaluate the polynomial through four taps. At the border of the image the taps
-// move inward, and the position lies off their middle.
-inline int first_cubic_tap(int pixel, int last) { return clamp(pixel, 1, last - 2) - 1; }
+// Linear for all other types, in the precision of their pixels; halves go to even.
+template <class T, class Position>
+struct linear_wide {
+  using position = Position;
+  using Real = std::conditional_t<std::is_same_v<T, double>, double, float>;
+  channel of;
 
-struct cubic {
-  using position = double;
-  struct weights {
-    double of[4];
-  };
-
-  static taps<weights> place(double at, int last) {
-    constexpr double sixth = 1.0 / 6;
-    const int first = first_cubic_tap(int_toward_zero(at + position_tolerance), last);
-    const float fraction = float((at - 1) - first);
-    const double t = fraction;
-    const double odd_part = t * t * t - t;
-    return {first,
-            {{((-sixth * t + 0.5) * t - 1.0 / 3) * t,
-              0.5 * odd_part + (1 - double(fraction * fraction)), (-0.5 * t + 0.5) * t * t + t,
-              odd_part * sixth}}};
+  static taps<Real> place(Position at, int last) {
+    const auto [first, fraction] = place_between_two(at, last);
+    return {first, Real(fraction)};
   }
 
-  static uint8_t blend(tap_rows p, const weights& wx, const weights& wy) {
-    const auto row = [&](int y) {
-      return wy.of[y] *
-             (p[y][0] * wx.of[0] + p[y][1] * wx.of[1] + p[y][2] * wx.of[2] + p[y][3] * wx.of[3]);
+  template <class Square>
+  T blend(const Square& p, Real fx, Real fy) const {
+    const bool fused = std::is_same_v<T, double> && of.is_paired();
+    const auto between = [=](Real a, Real b, Real f) {
+      return fused ? multiply_add(b - a, f, a) : (b - a) * f + a;
     };
-    return pixel_toward_zero_or_lowest<uint8_t>(row(3) + row(0) + row(1) + row(2) + 0.5);
+    return to_nearest<T>(between(between(p[0][0], p[0][1], fx), between(p[1][0], p[1][1], fx), fy));
   }
 };
 
-// Cubic with fixed-point weights from the table; halves round up.
-struct cubic_fixed {
-  using position = float;
+// The same for images of one channel, which weight both taps.
+template <class T, class Position>
+struct linear_weighted {
+  using position = Position;
   struct weights {
-    int of[4];
+    float first, second;
   };
+  bool columns_first;
 
-  static taps<weights> place(float at, int last) {
-    const int first = first_cubic_tap(int_toward_zero(at), last);
-    const float distance = (at - float(first)) * cubic_steps_per_pixel;
-    const int step = clamp(int_by_mode(distance), 0, cubic_last_step);
-    const int16_t* const near = ruk_warp_cubic_weight_table.weights[step];
-    const int16_t* const far = ruk_warp_cubic_weight_table.weights[cubic_last_step - step];
-    return {first, {{near[0], near[1], far[1], far[0]}}};
+  static taps<weights> place(Position at, int last) {
+    const auto [first, fraction] = place_between_two(at, last);
+    return {first, {1 - float(fraction), float(fraction)}};
   }
 
-  static uint8_t blend(tap_rows p, const weights& wx, const weights& wy) {
-    int total = 1 << (total_shift - 1);
-    for (int y = 0; y < 4; y++) {
-      int row = 0;
-      for (int x = 0; x < 4; x++) row += p[y][x] * wx.of[x];
-      total += (row >> row_sum_shift) * wy.of[y];
+  template <class Square>
+  T blend(const Square& p, weights wx, weights wy) const {
+    const auto between = [](float a, float b, weights w) { return a * w.first + b * w.second; };
+    if (columns_first) {
+      return to_nearest<T>(
+          between(between(p[0][0], p[1][0], wy), between(p[0][1], p[1][1], wy), wx));
     }
-    return saturate<uint8_t>(total >> total_shift);
+    return to_nearest<T>(between(between(p[0][0], p[0][1], wx), between(p[1][0], p[1][1], wx), wy));
   }
 };
 

@@ -3,18 +3,11 @@
 #pragma once
 
 #include "kit/core/level.h"
+#include "kit/warp/maps.h"
 #include "kit/warp/polygon.h"
 
 namespace LEVEL {
 namespace {
-
-using namespace warp;
-
-// Takes (x, y, 1) to (X, Y, W), which stands for the point (X / W, Y / W). The last row of an
-// affine transform is (0, 0, 1).
-struct transform {
-  double c[3][3];
-};
 
 // a * b - c * d
 double cross(double a, double b, double c, double d) { return multiply_add(a, b, -(c * d)); }

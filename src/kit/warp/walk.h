@@ -5,11 +5,13 @@
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
 #include "kit/warp/maps.h"
-#include "kit/warp/outline.h"
+#include "kit/warp/polygon.h"
 #include "kit/warp/samplers.h"
 
 namespace LEVEL {
 namespace {
+
+using namespace warp;
 
 // With `tests`, a pixel keeps its value unless its position is a number inside `window`.
 struct clip_rule {
@@ -21,56 +23,79 @@ struct clip_rule {
     return !tests || (x >= Position(window.left) && x <= Position(window.right) &&
                       y >= Position(window.top) && y <= Position(window.bottom));
   }
+
+  // The other way round, except that a position that is not a number is let pass.
+  template <class Position>
+  bool excludes(Position x, Position y) const {
+    return tests && (x < Position(window.left) || x > Position(window.right) ||
+                     y < Position(window.top) || y > Position(window.bottom));
+  }
 };
 
+// Rows is `rows` where the image has one channel and the compiler is to know it. One channel of
+// several is a `channel_rows`.
+template <class T, template <class> class Rows = rows>
 struct source {
-  rows<const uint8_t> pixels;
+  Rows<const T> pixels;
   ruk_point last;  // the last column and row that a tap may lie in
   clip_rule clip;
 };
 
+template <class T, template <class> class Rows = rows>
 struct destination {
-  rows<uint8_t> pixels;
+  Rows<T> pixels;  // from the first of the rows `ys` on
   span ys;
-  const span* spans;  // one for each of the rows `ys`
+  const span* spans;  // one for each of these rows
 };
 
 // Makes the pixels of a batch from `begin` up to `end`.
-template <class Sampler>
-void sample_each(const source src, const batch<typename Sampler::position>& positions, uint8_t* to,
-                 int begin, int end) {
+template <class Sampler, class Source, class Row>
+void sample_each(Sampler sampler, const Source src,
+                 const batch<typename Sampler::position>& positions, Row to, int begin, int end) {
   for (int i = begin; i < end; i++) {
     if (!src.clip.admits(positions.x[i], positions.y[i])) continue;
-    const auto across = Sampler::place(positions.x[i], src.last.x);
-    const auto down = Sampler::place(positions.y[i], src.last.y);
-    const tap_rows corner(src.pixels[down.first] + across.first, src.pixels.step);
-    to[i] = Sampler::blend(corner, across.weights, down.weights);
+    const auto across = sampler.place(positions.x[i], src.last.x);
+    const auto down = sampler.place(positions.y[i], src.last.y);
+    const decltype(src.pixels) corner(src.pixels[down.first] + across.first, src.pixels.step);
+    to[i] = sampler.blend(corner, across.weights, down.weights);
   }
 }
 
-// The two steps of a batch. avx2.h overloads them where speed matters.
+// The two steps of a batch. avx2.h overloads them where speed matters, and a sampler may overload
+// the second where a pixel depends on its place in the span.
 template <class Map, class Position>
 void locate(Map& mapping, batch<Position>& positions) {
   mapping.locate(positions);
 }
 
-template <class Sampler>
-void sample(Sampler, const source& src, const batch<typename Sampler::position>& positions,
-            uint8_t* to) {
-  sample_each<Sampler>(src, positions, to, 0, positions.count);
+template <class Sampler, class Source, class Row>
+void sample(Sampler sampler, const Source& src, const batch<typename Sampler::position>& positions,
+            Row to) {
+  sample_each(sampler, src, positions, to, 0, positions.count);
 }
 
-template <class Map, class Sampler>
-void walk(const source& src, const destination& dst, const transform& to_source) {
+// Where one channel of 16u or 32f is weighted, the last pixel of a span is made columns first.
+template <class T, class Source, class Row>
+void sample(linear_weighted<T, float> sampler, const Source& src, const batch<float>& positions,
+            Row to) {
+  const int others = positions.count - (positions.ends_span && !src.clip.tests);
+  sample_each(sampler, src, positions, to, 0, others);
+  sampler.columns_first = true;
+  sample_each(sampler, src, positions, to, others, positions.count);
+}
+
+template <class Map, class Sampler, class Source, class Destination>
+void walk(Sampler sampler, const Source& src, const Destination& dst, const transform& to_source) {
   Map mapping(to_source, dst.ys.first);
   batch<typename Sampler::position> positions;
-  for (ptrdiff_t y = dst.ys.first; y <= dst.ys.last; y++) {
-    const span xs = dst.spans[y - dst.ys.first];
+  for (ptrdiff_t row = 0; row < length(dst.ys); row++) {
+    const span xs = dst.spans[row];
     mapping.start(xs);
     for (ptrdiff_t x = xs.first; x <= xs.last; x += positions.capacity) {
       positions.count = int(min<ptrdiff_t>(xs.last - x + 1, positions.capacity));
+      positions.ends_span = x + positions.count > xs.last;
       locate(mapping, positions);
-      sample(Sampler(), src, positions, dst.pixels[y] + x);
+      sample(sampler, src, positions, dst.pixels[row] + x);
     }
     mapping.next_row();
   }

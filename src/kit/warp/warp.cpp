@@ -2,8 +2,6 @@
 // leave the rest to a kernel.
 #include "kit/warp/warp.h"
 
-#include <cstring>
-
 #include "kit/core/checks.h"
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
@@ -53,7 +51,12 @@ struct warp_call {
                    min(src_roi.height, src_size.height - src_roi.y)});
   }
 
-  box dst_box() const { return box_of(dst_roi); }
+  // The destination region. No column or row is the last that an int can hold, so that all spans
+  // can end one further on.
+  box dst_box() const {
+    const auto [x, y, width, height] = dst_roi;
+    return box_of({x, y, min(width, highest<int> - x), min(height, highest<int> - y)});
+  }
 };
 
 // What a warp has found out about its geometry.
@@ -65,17 +68,18 @@ struct warp_plan {
   bool smooths_edges = false;
 };
 
-ruk_status draw(const warp_call& call, kernel run, const warp_plan& plan) {
+ruk_status draw(const warp_call& call, kernel<uint8_t> run, const warp_plan& plan) {
   const outline covered = {clip(plan.shape, call.dst_box()), plan.direction, call.dst_box()};
   const span ys = rows_of(covered);
-  if (ys.length() <= 0) return rukStsWrongIntersectQuad;
-  const scratch<span> spans(ys.length());
+  if (length(ys) <= 0) return rukStsWrongIntersectQuad;
+  const scratch<span> spans(length(ys));
   if (!spans.get()) return rukStsMemAllocErr;
   scan(covered, ys, spans.get());
 
   const ruk_point last = {call.src_size.width - 1, call.src_size.height - 1};
-  const source src = {call.src, last, {plan.tests_positions, call.src_box()}};
-  run(call.interpolation(), src, {call.dst, ys, spans.get()}, plan.to_source);
+  const source<uint8_t> src = {call.src, last, {plan.tests_positions, call.src_box()}};
+  const rows<uint8_t> dst(call.dst[ys.first], call.dst.step);
+  run(call.interpolation(), src, {dst, ys, spans.get()}, plan.to_source, {c1, 0});
   if (plan.smooths_edges) smooth_edges(call.dst, covered);
   return rukStsNoErr;
 }
@@ -88,13 +92,6 @@ constexpr double agreement = 1e-10;
 bool agrees(double value, double other) {
   if (__builtin_fabs(value) <= vanishing) return __builtin_fabs(other) <= agreement;
   return __builtin_fabs((value - other) / value) <= agreement;
-}
-
-// Two or three rows of coefficients as a transform.
-transform transform_of(const double coeffs[][3], int row_count) {
-  transform result = {{{}, {}, {0, 0, 1}}};
-  std::memcpy(result.c, coeffs, row_count * sizeof coeffs[0]);
-  return result;
 }
 
 bool has_finite_coefficients(const transform& t) {
