@@ -1,6 +1,8 @@
 // The minimum filter.
 #include <algorithm>
+#include <cmath>
 
+#include "kit/filter/minimum_kernels.h"
 #include "kit_test.h"
 
 namespace {
@@ -92,6 +94,69 @@ TEST(kit_minimum, checks_in_order) {
     EXPECT_EQ(ruk_filter_min_8u_c1(image, 2, image, 2, {1, 1}, {2, 2}, {0, 0}), rukStsMemAllocErr);
     EXPECT_EQ(ruk_filter_min_8u_c1(image, 2, image, 2, {1, 1}, {1, 1}, {0, 0}), rukStsNoErr);
   });
+}
+
+// Every row of the result from a ring that is filled anew.
+template <class T>
+void kernels_find_the_least(minimum_row<T>* along, minimum_column<T>* down,
+                            minimum_column<T>* down_ac4) {
+  dice roll;
+  for (int i = 0; i < 200; i++) {
+    const int channels = std::array{1, 3, 4}[i % 3];
+    const bool keeps_alpha = i % 6 == 2;
+    const ruk_size mask = {roll.between(1, 4), roll.between(1, 4)};
+    const int width = roll.between(1, 20);
+    const int length = width * channels;
+    const int ring_stride = (length + 15) / 16 * 16;
+    const int read = length + (mask.width - 1) * channels;
+    std::vector<T> src(read * mask.height), ring(ring_stride * mask.height);
+    for (T& value : src) value = T(roll.between(-9, 9));
+    for (int y = 0; y < mask.height; y++) {
+      along(&src[y * read], &ring[y * ring_stride], length, mask.width * channels, channels);
+    }
+    test_image<T> dst(roll, length, 1);
+    const test_image<T> before = dst;
+    (keeps_alpha ? down_ac4 : down)(ring.data(), ring_stride, dst.data(),
+                                    keeps_alpha ? width : length, mask.height);
+    for (int x = 0; x < length; x++) {
+      T expected = src[x];
+      for (int y = 0; y < mask.height; y++) {
+        for (int k = 0; k < mask.width; k++) {
+          expected = std::min(expected, src[y * read + x + k * channels]);
+        }
+      }
+      if (keeps_alpha && x % 4 == 3) expected = before.at(x, 0);
+      const T found = dst.at(x, 0);
+      ASSERT_EQ(std::memcmp(&found, &expected, sizeof found), 0) << x << " of " << length;
+    }
+    ASSERT_TRUE(dst.surroundings_are_untouched());
+  }
+}
+
+TEST(kit_minimum, kernels_find_the_least) {
+  kernels_find_the_least<int16_t>(ruk_filter_min_row_16s, ruk_filter_min_column_16s,
+                                  ruk_filter_min_column_16s_ac4);
+  kernels_find_the_least<float>(ruk_filter_min_row_32f, ruk_filter_min_column_32f,
+                                ruk_filter_min_column_32f_ac4);
+}
+
+TEST(kit_minimum, kernels_keep_the_last_of_floats_without_an_order) {
+  const struct {
+    float window[3];
+    float least;
+  } rows[] = {{{1, NAN, 5}, 5}, {{1, 5, NAN}, NAN}, {{1, 0.0, -0.0}, -0.0}, {{1, -0.0, 0.0}, 0.0}};
+  for (const auto& [window, expected] : rows) {
+    float along, down, down_ac4[4];
+    const float ring[9] = {window[0], 0, 0, 0, window[1], 0, 0, 0, window[2]};
+    float padded[12] = {};
+    std::copy_n(ring, 9, padded);
+    ruk_filter_min_row_32f(window, &along, 1, 3, 1);
+    ruk_filter_min_column_32f(padded, 4, &down, 1, 3);
+    ruk_filter_min_column_32f_ac4(padded, 4, down_ac4, 1, 3);
+    for (float found : {along, down, down_ac4[0]}) {
+      EXPECT_EQ(std::memcmp(&found, &expected, sizeof found), 0) << found;
+    }
+  }
 }
 
 }  // namespace

@@ -1,7 +1,9 @@
 // Copies, fills and borders.
 #include <algorithm>
+#include <array>
 #include <cmath>
 
+#include "kit/core/move_kernels.h"
 #include "kit_test.h"
 
 namespace {
@@ -189,6 +191,23 @@ TEST(kit_move, surrounds_images) {
   surrounds<uint8_t>(ruk_copy_const_border_8u_c1, true);
   surrounds<uint16_t>(ruk_copy_const_border_16u_c1, true);
   surrounds<int16_t>(ruk_copy_const_border_16s_c1, true);
+}
+
+template <size_t Channels>
+void surrounds_pixels(border_kernel* copy) {
+  using whole = std::array<uint8_t, Channels>;
+  const auto checked = [=](const whole* src, int srcStep, ruk_size srcRoi, whole* dst, int dstStep,
+                           ruk_size dstRoi, int top, int left, const whole& value) {
+    copy(src->data(), srcStep, srcRoi.width, srcRoi.height, dst->data(), dstStep, dstRoi.width,
+         dstRoi.height, top, left, value.data());
+    return rukStsNoErr;
+  };
+  surrounds<whole>(checked, true);
+}
+
+TEST(kit_move, kernels_surround_pixels_of_several_channels) {
+  surrounds_pixels<3>(ruk_copy_const_border_8u_c3_kernel);
+  surrounds_pixels<4>(ruk_copy_const_border_8u_c4_kernel);
 }
 
 TEST(kit_move, refuses_borders_that_do_not_fit) {

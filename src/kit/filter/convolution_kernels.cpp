@@ -1,0 +1,40 @@
+// The kernels of integer convolutions.
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
+
+namespace LEVEL {
+namespace {
+
+template <int Channels>
+void multiply_add_row(const uint8_t* src, int32_t* sums, int count, const int16_t* taps,
+                      int tapCount, int accumulate) {
+  const rows result(sums, 0);
+  for (int k = 0; k < tapCount; k++) {
+    const uint32_t tap = taps[k / 2 * 8 + k % 2];
+    const bool adds = accumulate || k > 0;
+    const auto add = [=](uint8_t value, int32_t sum) { return value * tap + (adds ? sum : 0); };
+    map(ptrdiff_t(count) * Channels, 1, add, result, rows(src + ptrdiff_t(k) * Channels, 0),
+        rows<const int32_t>(sums, 0));
+  }
+}
+
+void store_without_alpha(const int32_t* sums, int count, uint8_t* dst, const float* reciprocal,
+                         int shift) {
+  const auto store = [=](auto rule) {
+    map_channels<ac4>(
+        count / 4, 1, [=](int) { return rule; }, rows(dst, 0), rows(sums, 0));
+  };
+  if (shift > 0) {
+    store([=](int32_t sum) { return saturate<uint8_t>(round_half_even<int64_t>(sum, shift)); });
+  } else {
+    store([=, by = *reciprocal](int32_t sum) {
+      return pixel_by_mode_or_lowest<uint8_t>(float(sum) * by);
+    });
+  }
+}
+
+}  // namespace
+}  // namespace LEVEL
+
+#define KIT_DEFINE_KERNELS
+#include "kit/filter/convolution_kernels.h"

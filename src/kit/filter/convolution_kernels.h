@@ -1,0 +1,22 @@
+// Kernels that convolve 8u images of several channels: the products of a source row and a row of
+// the mask are added up in a row of sums, one for each element, and the last of these is stored.
+#pragma once
+
+#include <cstdint>
+
+#include "kit/core/kernel.h"
+
+// `src` is the pixel under the first tap. `taps` holds the taps in pairs, each four times over.
+// They are not flipped. With `accumulate`, the products are added to what `sums` holds.
+using madd_row = void(const uint8_t* src, int32_t* sums, int count, const int16_t* taps,
+                      int tapCount, int accumulate);
+
+KIT_KERNEL(ruk_filter_madd_row_8u_c3, madd_row, multiply_add_row<3>);
+KIT_KERNEL(ruk_filter_madd_row_8u_c4, madd_row, multiply_add_row<4>);
+
+// Divides by 2^shift, halves to even, or multiplies by `reciprocal` if `shift` is 0, in the
+// thread's rounding mode. `count` is the number of elements. Alpha is left alone.
+using store_row = void(const int32_t* sums, int count, uint8_t* dst, const float* reciprocal,
+                       int shift);
+
+KIT_KERNEL(ruk_filter_store_32s8u_row_ac4, store_row, store_without_alpha);
