@@ -61,4 +61,16 @@ void convolve_box_64f(benchmark::State& state) {
 }
 BENCHMARK(convolve_box_64f);
 
+void convolve_5x5_with_floats(benchmark::State& state) {
+  const std::vector<float> mean(25, 1 / 25.f);
+  const std::vector<int16_t> src = picture<int16_t>(bordered);
+  std::vector<int16_t> dst(pixels(full_hd));
+  measure(state, full_hd, [&] {
+    ruk_filter32f_16s_c1(&src[first_pixel], bordered.width * sizeof(int16_t), dst.data(),
+                         full_hd.width * sizeof(int16_t), full_hd, mean.data(), {5, 5},
+                         {reach, reach});
+  });
+}
+BENCHMARK(convolve_5x5_with_floats);
+
 }  // namespace

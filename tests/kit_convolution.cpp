@@ -9,8 +9,8 @@
 
 namespace {
 
-enum form { row_filter, column_filter, filter_2d };
-constexpr form all_forms[] = {row_filter, column_filter, filter_2d};
+// The last one has float taps, and is given them divided.
+enum form { row_filter, column_filter, filter_2d, filter_32f };
 
 // The arguments of any of the filters.
 template <class T>
@@ -44,6 +44,13 @@ ruk_status run(const call<uint8_t>& c) {
   return c.run(ruk_filter_row_8u_c1, ruk_filter_column_8u_c1, ruk_filter_8u_c1);
 }
 ruk_status run(const call<int16_t>& c) {
+  if (c.shape == filter_32f) {
+    const int taps = c.size.width * c.size.height;
+    std::vector<float> kernel(1 + taps);
+    for (int k = 0; c.kernel && k < taps; k++) kernel[k] = float(c.kernel[k]) / c.divisor;
+    return ruk_filter32f_16s_c1(c.src, c.srcStep, c.dst, c.dstStep, c.roi,
+                                c.kernel ? kernel.data() : nullptr, c.size, c.anchor);
+  }
   return c.run(ruk_filter_row_16s_c1, ruk_filter_column_16s_c1, ruk_filter_16s_c1);
 }
 ruk_status run(const call<double>& c) {
@@ -56,7 +63,7 @@ ruk_status run(const call<double>& c) {
 
 ruk_size kernel_size(form shape, int taps, int rows_2d = 1) {
   if (shape == column_filter) return {1, taps};
-  return {taps, shape == filter_2d ? rows_2d : 1};
+  return {taps, shape == row_filter ? 1 : rows_2d};
 }
 
 template <class T, class Make>
@@ -155,6 +162,11 @@ TEST(kit_convolution, filters_16s_in_2d) {
   convolve_exactly<int16_t>({filter_2d}, weightings);
 }
 
+TEST(kit_convolution, filters_16s_with_floats) {
+  const std::vector<weighting> weightings = {{2, 1}, {4, 16}, {9, 25, 0.05}, {9, -30, 0.05}};
+  convolve_exactly<int16_t>({filter_32f}, weightings);
+}
+
 TEST(kit_convolution, filters_64f) { convolve_exactly<double>({filter_2d}, {{9, 1}, {90000, 1}}); }
 
 // The pixels that the windows of a region cover.
@@ -232,7 +244,15 @@ TEST(kit_convolution, rounds_in_the_callers_mode_where_a_level_has_vectors) {
     EXPECT_EQ(over_flat<uint8_t>(row_filter, 1, {-1, -3, -3}, -2, 15), 4);
     EXPECT_EQ(over_flat<uint8_t>(row_filter, 1, {-1, -3, -3}, -2, 16),
               truncated_from(ruk_cpu_sse3));
+    EXPECT_EQ(over_flat<int16_t>(filter_32f, 1, {1, 3, 3}, 2, 16), truncated_from(ruk_cpu_avx));
     std::fesetround(FE_TONEAREST);
+  });
+}
+
+TEST(kit_convolution, stores_what_is_not_a_number_as_each_level_does) {
+  at_every_level([](ruk_cpu_column level) {
+    // The tap is 0 / 0.
+    EXPECT_EQ(over_flat<int16_t>(filter_32f, 1, {0}, 0, 1), level >= ruk_cpu_avx ? INT16_MAX : 0);
   });
 }
 
@@ -268,20 +288,21 @@ uint32_t digest_of_outputs(form shape, int divisor) {
 // The digests were made with each order written out as an expression of its own.
 TEST(kit_convolution, adds_in_the_order_of_each_level) {
   struct of_level {
-    uint32_t rows, columns, doubles;
+    uint32_t rows, columns, floats, doubles;
   };
   const of_level digests[] = {
-      {0x54FC0B12, 0xE993BF67, 0x3DAC74AA},  // sse2
-      {0xF03A7794, 0x4BAA3020, 0x3DAC74AA},  // sse3
-      {0xF03A7794, 0x4BAA3020, 0xC1A02C2C},  // ssse3
-      {0xF03A7794, 0x4BAA3020, 0xC1A02C2C},  // ssse3_movbe
-      {0x41938E03, 0x9D353643, 0xC1A02C2C},  // sse41
-      {0x6FDE610E, 0xFE31015A, 0x432C71D1},  // avx
-      {0xD3F19D51, 0x4C6D8D85, 0x7F4EF9A0},  // avx2
+      {0x54FC0B12, 0xE993BF67, 0x3D34415C, 0x3DAC74AA},  // sse2
+      {0xF03A7794, 0x4BAA3020, 0x13384669, 0x3DAC74AA},  // sse3
+      {0xF03A7794, 0x4BAA3020, 0xD1A3D96C, 0xC1A02C2C},  // ssse3
+      {0xF03A7794, 0x4BAA3020, 0xD1A3D96C, 0xC1A02C2C},  // ssse3_movbe
+      {0x41938E03, 0x9D353643, 0xAAC96EBF, 0xC1A02C2C},  // sse41
+      {0x6FDE610E, 0xFE31015A, 0x8B856C92, 0x432C71D1},  // avx
+      {0xD3F19D51, 0x4C6D8D85, 0xDAA0F695, 0x7F4EF9A0},  // avx2
   };
   at_every_level([&](ruk_cpu_column level) {
     EXPECT_EQ(digest_of_outputs<int16_t>(row_filter, 6), digests[level].rows);
     EXPECT_EQ(digest_of_outputs<int16_t>(column_filter, 10), digests[level].columns);
+    EXPECT_EQ(digest_of_outputs<int16_t>(filter_32f, 10), digests[level].floats);
     EXPECT_EQ(digest_of_outputs<double>(filter_2d, 1), digests[level].doubles);
   });
 }
@@ -360,7 +381,7 @@ void refuses(form shape) {
   EXPECT_EQ(status_with(no_width, short_src), rukStsSizeErr);
   EXPECT_EQ(status_with(no_height, short_dst), rukStsSizeErr);
   EXPECT_EQ(status_with(no_taps, no_divisor), rukStsSizeErr);
-  if (std::is_integral_v<T>) {
+  if (std::is_integral_v<T> && shape != filter_32f) {
     const bool kernel_first = std::is_same_v<T, int16_t> && shape != filter_2d;
     EXPECT_EQ(status_with(no_divisor, no_src), kernel_first ? rukStsDivisorErr : rukStsNullPtrErr);
     EXPECT_EQ(status_with(no_divisor, short_src), rukStsDivisorErr);
@@ -378,11 +399,12 @@ void refuses(form shape) {
 
 TEST(kit_convolution, refuses_faulty_arguments) {
   at_every_level([](ruk_cpu_column) {
-    for (form shape : all_forms) {
+    for (form shape : {row_filter, column_filter, filter_2d}) {
       SCOPED_TRACE("form " + std::to_string(shape));
       refuses<uint8_t>(shape);
       refuses<int16_t>(shape);
     }
+    refuses<int16_t>(filter_32f);
     refuses<double>(filter_2d);
   });
 }
@@ -390,6 +412,7 @@ TEST(kit_convolution, refuses_faulty_arguments) {
 TEST(kit_convolution, refuses_kernels_too_large_for_their_memory) {
   at_every_level([](ruk_cpu_column level) {
     const int32_t kernel[257] = {};
+    const float tap = 0;
     uint8_t byte = 0;
     int16_t word = 0;
     if (level != ruk_cpu_sse2) {
@@ -397,6 +420,8 @@ TEST(kit_convolution, refuses_kernels_too_large_for_their_memory) {
         EXPECT_EQ(ruk_filter_8u_c1(&byte, INT32_MAX, &byte, 1, {1, 1}, kernel, size, {}, 1),
                   rukStsMemAllocErr);
         EXPECT_EQ(ruk_filter_16s_c1(&word, INT32_MAX, &word, 2, {1, 1}, kernel, size, {}, 1),
+                  rukStsMemAllocErr);
+        EXPECT_EQ(ruk_filter32f_16s_c1(&word, INT32_MAX, &word, 2, {1, 1}, &tap, size, {}),
                   rukStsMemAllocErr);
       }
       EXPECT_EQ(ruk_filter_column_8u_c1(&byte, 1, &byte, 1, {1, 1}, kernel, 1 << 29, 0, 1),

@@ -36,6 +36,12 @@ KIT_FUNCTION(ruk_status, ruk_filter_16s_c1, const int16_t* src, int srcStep, int
              int dstStep, ruk_size dstRoi, const int32_t* kernel, ruk_size kernelSize,
              ruk_point anchor, int divisor);
 
+// The sums are formed in single precision, and the levels may differ by one next to a tie. Levels
+// avx and avx2 round them in the caller's mode, the others half to even.
+KIT_FUNCTION(ruk_status, ruk_filter32f_16s_c1, const int16_t* src, int srcStep, int16_t* dst,
+             int dstStep, ruk_size dstRoi, const float* kernel, ruk_size kernelSize,
+             ruk_point anchor);
+
 // `buffer` has at least the bytes that the query names at the same level, at any address. It may be
 // null where that is 0. The steps should be whole pixels, multiples of 8: others are not refused,
 // but the levels then disagree on where the rows lie.

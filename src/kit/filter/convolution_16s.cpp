@@ -2,76 +2,30 @@
 // depends on the level and on an output's place in its row; tap_sums.h explains how it is written.
 #include <limits>
 
-#include "kit/core/lane_sum.h"
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
 #include "kit/core/scratch.h"
 #include "kit/filter/convolution.h"
+#include "kit/filter/float_rows.h"
 #include "kit/filter/tap_pairs.h"
-#include "kit/filter/tap_sums.h"
 
 namespace LEVEL {
 namespace {
 
 using integer_filter = convolution<int16_t, int32_t>;
-using float_filter = convolution<int16_t, float>;
-using float_window = window<int16_t, float>;
-using float_sums = tap_sums<float>;
-
-enum direction { along_rows, along_columns };
-
-constexpr auto to_nearest = [](float sum) { return pixel_half_even<int16_t>(sum); };
-constexpr auto in_current_mode = [](float sum) { return pixel_by_mode<int16_t>(sum); };
-
-// The plain form, for any level and kernel: the products go into lanes while they fill them all,
-// and the rest is added in turn.
-void convolve_in_lanes(const float_filter& filter, output_range outputs, int lanes) {
-  const ptrdiff_t rest = filter.taps() % lanes;
-  const ptrdiff_t in_lanes = filter.taps() - rest;
-  const auto add = [=](float_sums& sums, const float_window& window) {
-    if (in_lanes > 0) sums.open_in_lanes(window.line(), in_lanes, lanes);
-    if (rest > 0) sums.add_in_turn(window.line().from(in_lanes), rest);
-  };
-  convolve<float>(filter, outputs, add, to_nearest);
-}
 
 void plain_row(const float_filter& filter, ptrdiff_t y, direction along) {
-  struct lane_counts {
-    int in_fours;  // of outputs
-    int after_them;
-  };
   const lane_counts lanes = has_wide_floats        ? lane_counts{8, 1}
                             : cpu == ruk_cpu_sse41 ? lane_counts{4, 8}
                             : along == along_rows  ? lane_counts{4, 2}
                                                    : lane_counts{1, 2};
-  const ptrdiff_t width = filter.roi.width;
-  const ptrdiff_t fours_end = width - width % 4;
-  convolve_in_lanes(filter, {y, 0, fours_end}, lanes.in_fours);
-  convolve_in_lanes(filter, {y, fours_end, width}, lanes.after_them);
+  const auto to_nearest = [](float sum) { return pixel_half_even<int16_t>(sum); };
+  convolve_in_lanes(filter, y, along, lanes, to_nearest);
 }
 
-// Levels sse3 to sse41 add in turn. Only their column filter, in the blocks of 16 outputs that
-// follow a 16-byte boundary of the source, adds three taps, then groups of four, two and one.
 void sse_row(const float_filter& filter, ptrdiff_t y, direction along) {
-  const ptrdiff_t taps = filter.taps();
-  const auto in_turn = [=](float_sums& sums, const float_window& window) {
-    sums.add_in_turn(window.line(), taps);
-  };
-  const auto in_groups = [=](float_sums& sums, const float_window& window) {
-    const auto line = window.line();
-    ptrdiff_t k = 3;
-    sums.add_in_turn(line, k);
-    for (; taps - k >= 4; k += 4) sums.add_in_order(line.from(k), "(0+1+2+3)");
-    for (; taps - k >= 2; k += 2) sums.add_in_order(line.from(k), "(0+1)");
-    if (k < taps) sums.add_in_turn(line.from(k), 1);
-  };
-  const ptrdiff_t width = filter.roi.width;
-  const ptrdiff_t past_boundary = uintptr_t(filter.window_at(0, y).samples.first) % 16;
-  const ptrdiff_t head = along == along_rows ? width : past_boundary ? 8 - past_boundary / 2 : 0;
-  const ptrdiff_t tail = width - (width - head) % 16;
-  convolve<float>(filter, {y, 0, head}, in_turn, in_current_mode);
-  convolve<float>(filter, {y, head, tail}, in_groups, in_current_mode);
-  convolve<float>(filter, {y, tail, width}, in_turn, in_current_mode);
+  if (along == along_columns) return convolve_in_groups(filter, y);
+  convolve_in_turn(filter, {y, 0, filter.roi.width});
 }
 
 // Levels avx and avx2 add passes of eight taps and then the rest. Each table has the orders for one
@@ -144,7 +98,7 @@ void convolve_in_passes(const float_filter& filter, output_range outputs,
       sums.add_in_order(window.line().from(k), orders[count - 1]);
     }
   };
-  convolve<float>(filter, outputs, add, in_current_mode);
+  convolve<float>(filter, outputs, add, in_current_mode<int16_t>);
 }
 
 void avx_row(const float_filter& filter, ptrdiff_t y, direction along) {
@@ -163,12 +117,6 @@ void avx_row(const float_filter& filter, ptrdiff_t y, direction along) {
     up_to(width - width % 4, row_block_of_4);
   }
   up_to(width, single_output);
-}
-
-// The sum of the taps' magnitudes, added in two lanes.
-float gain(const float_filter& filter) {
-  const auto magnitude = [&](ptrdiff_t k) { return __builtin_fabsf(filter.kernel[k]); };
-  return lane_sum<sum_order{.width = 2, .vectors = 1}>(magnitude, filter.taps(), 0);
 }
 
 // Whether the level leaves the plain form for its own.

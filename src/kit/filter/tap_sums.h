@@ -69,6 +69,16 @@ consteval bool is_complete(const group_order (&table)[Rows]) {
   return true;
 }
 
+// The tap that output i of a run takes. A vector of taps serves as many outputs in turn.
+template <class Sum, class Tap>
+Sum tap_of_output(const Tap& tap, ptrdiff_t) {
+  return Sum(tap);
+}
+template <class Sum, int Places>
+Sum tap_of_output(const pixel<Sum, Places>& taps, ptrdiff_t i) {
+  return taps.channel[i % Places];
+}
+
 // The sums of a run of outputs, short enough to stay in the first-level cache. Each loop exists
 // once: copies of it in its callers would triple the code and gain nothing.
 template <class Sum>
@@ -84,10 +94,19 @@ class tap_sums {
     empty = false;
   }
 
-  // Adds the rounded products of every `stride`th tap below `end`, one after the other.
-  template <class Line>
+  // Adds the products of every `stride`th tap below `end`, one after the other. With Fused, a level
+  // that fuses does not round them first.
+  template <bool Fused = false, class Line>
   void add_in_turn(const Line& line, ptrdiff_t end, ptrdiff_t stride = 1) {
-    for (ptrdiff_t k = 0; k < end; k += stride) add_product<false>(line, k);
+    for (ptrdiff_t k = 0; k < end; k += stride) add_product<Fused>(line, k);
+  }
+
+  // Adds the sum of the products below `end`.
+  template <class Line>
+  void add_group(const Line& line, ptrdiff_t end) {
+    tap_sums group(length);
+    group.add_in_turn<fuses>(line, end);
+    add(group);
   }
 
   template <class Line>
@@ -100,35 +119,49 @@ class tap_sums {
     add_in_order(line, order.at_this_level(empty));
   }
 
-  // Opens the sums with the products below `end`, dealt out to a power of two of lanes. Each lane
-  // adds in turn; then the upper half of the lanes is added to the lower one, again and again. With
-  // a stride, only every `stride`th lane takes part.
+  // Deals the products below `end` out to a power of two of lanes, while they fill them all, and
+  // adds the rest in turn. The first lane goes on from the sum so far. Each adds in turn; then the
+  // upper half of the lanes is added to the lower one, again and again.
   template <class Line>
-  [[gnu::noipa]] void open_in_lanes(const Line& line, ptrdiff_t end, int lanes, int stride = 1) {
-    if (stride == lanes) return add_in_turn(line, end, stride);
-    tap_sums odd_lanes(length);
-    odd_lanes.open_in_lanes(line.from(stride), end - stride, lanes, 2 * stride);
-    open_in_lanes(line, end, lanes, 2 * stride);
-    add(odd_lanes);
+  void add_in_lanes(const Line& line, ptrdiff_t end, int lanes) {
+    const ptrdiff_t dealt = end - end % lanes;
+    if (dealt > 0) deal(line, dealt, lanes, 1);
+    add_in_turn(line.from(dealt), end - dealt);
   }
 
-  [[gnu::noipa]] void add(const tap_sums& other) {
+  void add(const tap_sums& other) { add(other.sum); }
+
+  // Adds a row of sums that is kept elsewhere.
+  [[gnu::noipa]] void add(const element<Sum>* row) {
     if (empty) {
-      std::memcpy(sum, other.sum, length * sizeof(Sum));
+      std::memcpy(sum, row, length * sizeof(Sum));
     } else {
 #pragma GCC ivdep
-      for (ptrdiff_t i = 0, end = length; i < end; i++) sum[i] += other.sum[i];
+      for (ptrdiff_t i = 0, end = length; i < end; i++) sum[i] += row[i];
     }
     empty = false;
   }
 
-  template <class T, class Rule>
-  [[gnu::noipa]] void store(element<T>* to, Rule rule) const {
+  // Stores rule(sum) for the outputs, which are the elements of a row from x on.
+  template <layout pixels, class T, class Rule>
+  [[gnu::noipa]] void store(element<T>* row, ptrdiff_t x, Rule rule) const {
 #pragma GCC ivdep
-    for (ptrdiff_t i = 0, end = length; i < end; i++) to[i] = rule(sum[i]);
+    for (ptrdiff_t i = 0, end = length; i < end; i++) {
+      if ((x + i) % pixels.stride < pixels.channels) row[x + i] = rule(sum[i]);
+    }
   }
 
  private:
+  // Of the lanes, only every `stride`th takes part.
+  template <class Line>
+  [[gnu::noipa]] void deal(const Line& line, ptrdiff_t end, int lanes, int stride) {
+    if (stride == lanes) return add_in_turn(line, end, stride);
+    tap_sums odd_lanes(length);
+    odd_lanes.deal(line.from(stride), end - stride, lanes, 2 * stride);
+    deal(line, end, lanes, 2 * stride);
+    add(odd_lanes);
+  }
+
   // Adds products in an order, up to its end or a closing bracket. Returns where it stopped.
   template <class Line>
   [[gnu::noipa]] const char* add_terms(const Line& line, const char* order) {
@@ -147,19 +180,20 @@ class tap_sums {
   template <bool Fused, class T, class Tap>
   [[gnu::noipa]] void add_product(const tap_line<T, Tap>& line, ptrdiff_t k) {
     const element<T>* const samples = line.samples[k];
-    const Sum tap = Sum(line.tap(k));
+    const Tap tap = line.tap(k);
     const ptrdiff_t end = length;
     if (empty) {
 #pragma GCC ivdep
-      for (ptrdiff_t i = 0; i < end; i++) sum[i] = Sum(samples[i]) * tap;
+      for (ptrdiff_t i = 0; i < end; i++) sum[i] = Sum(samples[i]) * tap_of_output<Sum>(tap, i);
     } else {
 #pragma GCC ivdep
 #pragma GCC unroll 4
       for (ptrdiff_t i = 0; i < end; i++) {
+        const Sum tap_here = tap_of_output<Sum>(tap, i);
         if constexpr (Fused) {
-          sum[i] = multiply_add(Sum(samples[i]), tap, sum[i]);
+          sum[i] = multiply_add(Sum(samples[i]), tap_here, sum[i]);
         } else {
-          sum[i] += Sum(samples[i]) * tap;
+          sum[i] += Sum(samples[i]) * tap_here;
         }
       }
     }
@@ -177,9 +211,9 @@ struct output_range {
 };
 
 // Makes a range of outputs run by run: add(sums, window) forms the sums, rule(sum) is the pixel.
-template <class Sum, class T, class Tap, class Add, class Rule>
-[[gnu::noipa]] void convolve(const convolution<T, Tap>& filter, output_range outputs, Add add,
-                             Rule rule) {
+template <class Sum, class T, class Tap, layout pixels, class Add, class Rule>
+[[gnu::noipa]] void convolve(const convolution<T, Tap, pixels>& filter, output_range outputs,
+                             Add add, Rule rule) {
   constexpr ptrdiff_t longest = tap_sums<Sum>::longest;
   constexpr ptrdiff_t cache_line = 64;
   for (ptrdiff_t x = outputs.begin; x < outputs.end; x += longest) {
@@ -189,7 +223,7 @@ template <class Sum, class T, class Tap, class Add, class Rule>
     }
     tap_sums<Sum> sums(length);
     add(sums, filter.window_at(x, outputs.y));
-    sums.template store<T>(filter.dst[outputs.y] + x, rule);
+    sums.template store<pixels, T>(filter.dst[outputs.y], x, rule);
   }
 }
 

@@ -10,33 +10,39 @@ namespace LEVEL {
 namespace {
 
 // A line of taps through the windows of neighbouring outputs: for the output i places to the right,
-// tap k meets samples[k][i]. The kernel is applied flipped, so the taps lie at falling addresses.
+// tap k meets samples[k][i].
 template <class T, class Tap>
 struct tap_line {
   rows<const T> samples;
-  const Tap* first_tap;
+  rows<const Tap> taps;
 
-  Tap tap(ptrdiff_t k) const { return first_tap[-k]; }
-  tap_line from(ptrdiff_t k) const { return {{samples[k], samples.step}, first_tap - k}; }
+  Tap tap(ptrdiff_t k) const { return *taps[k]; }
+  tap_line from(ptrdiff_t k) const { return {{samples[k], samples.step}, {taps[k], taps.step}}; }
+  tap_line at_output(ptrdiff_t i) const { return {{samples.first + i, samples.step}, taps}; }
 };
 
-// The source pixels of one output, from the top left one on.
-template <class T, class Tap>
+// The source pixels of one output, from the top left one on. The kernel is applied flipped, so the
+// taps that they meet lie at falling addresses.
+template <class T, class Tap, layout pixels = c1>
 struct window {
   rows<const T> samples;
   const Tap* last_tap;  // of the kernel: it meets the top left pixel
   ruk_size size;
 
   tap_line<T, Tap> row(ptrdiff_t y) const {
-    return {{samples[y], sizeof(T)}, last_tap - y * size.width};
+    constexpr ptrdiff_t pixel_size = pixels.stride * sizeof(T);
+    return {{samples[y], pixel_size}, {last_tap - y * size.width, -ptrdiff_t(sizeof(Tap))}};
   }
   // All taps of a kernel that is one row or one column.
   tap_line<T, Tap> line() const {
-    return size.height == 1 ? row(0) : tap_line<T, Tap>{samples, last_tap};
+    if (size.height == 1) return row(0);
+    return {samples, {last_tap, -ptrdiff_t(sizeof(Tap))}};
   }
 };
 
-template <class T, class Tap>
+// With several channels, each is filtered like an image of its own. `roi` and x count elements, the
+// kernel and its anchor pixels.
+template <class T, class Tap, layout pixels = c1>
 struct convolution {
   rows<const T> src;
   rows<T> dst;
@@ -47,8 +53,9 @@ struct convolution {
 
   int64_t taps() const { return int64_t(kernel_size.width) * kernel_size.height; }
 
-  window<T, Tap> window_at(ptrdiff_t x, ptrdiff_t y) const {
-    const ptrdiff_t left = x + anchor.x - (kernel_size.width - 1);
+  window<T, Tap, pixels> window_at(ptrdiff_t x, ptrdiff_t y) const {
+    constexpr int stride = pixels.stride;
+    const ptrdiff_t left = x + stride * anchor.x - stride * (kernel_size.width - 1);
     const ptrdiff_t top = y + anchor.y - (kernel_size.height - 1);
     return {{src[top] + left, src.step}, kernel + taps() - 1, kernel_size};
   }
