@@ -5,7 +5,7 @@
 #include "kit/core/scratch.h"
 #include "kit/filter/convolution.h"
 #include "kit/filter/float_filter_kernels.h"
-#include "kit/filter/kernel_rows.h"
+#include "kit/filter/float_filter_rules.h"
 
 namespace LEVEL {
 namespace {

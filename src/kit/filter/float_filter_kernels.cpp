@@ -2,7 +2,7 @@
 #include <type_traits>
 
 #include "kit/core/level.h"
-#include "kit/filter/kernel_rows.h"
+#include "kit/filter/float_filter_rules.h"
 
 namespace LEVEL {
 namespace {

@@ -1,12 +1,12 @@
 // The kernels of convolutions of several channels.
 #include <array>
 
-#include "kit/filter/convolution_kernels.h"
+#include "kit/filter/integer_filter_kernels.h"
 #include "kit_test.h"
 
 namespace {
 
-TEST(kit_convolution, kernels_add_up_rows_of_products) {
+TEST(kit_integer_filter_kernels, add_up_rows_of_products) {
   dice roll;
   for (int i = 0; i < 100; i++) {
     const int channels = i % 2 ? 3 : 4;
@@ -32,7 +32,7 @@ TEST(kit_convolution, kernels_add_up_rows_of_products) {
   }
 }
 
-TEST(kit_convolution, kernels_store_sums_beside_alpha) {
+TEST(kit_integer_filter_kernels, store_sums_beside_alpha) {
   using image = std::array<uint8_t, 6>;
   const struct {
     int shift;

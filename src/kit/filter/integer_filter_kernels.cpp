@@ -37,4 +37,4 @@ void store_without_alpha(const int32_t* sums, int count, uint8_t* dst, const flo
 }  // namespace LEVEL
 
 #define KIT_DEFINE_KERNELS
-#include "kit/filter/convolution_kernels.h"
+#include "kit/filter/integer_filter_kernels.h"
