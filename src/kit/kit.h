@@ -14,6 +14,7 @@
 #include "kit/filter/convolution.h"
 #include "kit/filter/minimum.h"
 #include "kit/filter/pyramid.h"
+#include "kit/filter/pyramid_down.h"
 #include "kit/filter/sobel.h"
 #include "kit/matrix/matrix.h"
 #include "kit/resize/resize.h"
