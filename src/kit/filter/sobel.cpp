@@ -16,9 +16,9 @@ template <mask down, mask across>
 ruk_status filter_sobel(rows<const int16_t> src, rows<int16_t> dst, ruk_size roi) {
   if (ruk_status status = check_images<steps::positive>(roi, src, dst)) return status;
   const ptrdiff_t columns = ptrdiff_t(roi.width) + 2;
-  const scratch<uint8_t> memory(columns * sizeof(int32_t));
+  const scratch<int32_t> memory(columns);
   if (!memory.get()) return rukStsMemAllocErr;
-  const rows sums(reinterpret_cast<int32_t*>(memory.get()), 0);
+  const rows sums(memory.get(), 0);
   if (is_baseline) {
     src = whole_step(src);
     dst = whole_step(dst);
