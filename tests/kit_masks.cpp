@@ -360,6 +360,13 @@ TEST(kit_masks, laplace_and_gauss_kernels_of_5x5_weigh_the_image) {
            ruk_filter_gauss5x5_row_32f_c4);
 }
 
+TEST(kit_masks, sums_of_16_bits_wrap_before_they_are_clamped) {
+  const int16_t sums[] = {8000};
+  uint8_t pixel = 1;
+  ruk_filter_laplace5x5_col_16s8u(sums, sums, sums, sums, sums, &pixel, 1);
+  EXPECT_EQ(pixel, 0);
+}
+
 TEST(kit_masks, box_kernels_of_5x5_weigh_the_image) {
   const weights mean(25, 1);
   weights hipass(25, -1);

@@ -86,7 +86,9 @@ void laplace(const S* src, D* d0, D* d1, D* d2, int count) {
              mask{weighted<-4, 6, 20, 6, -4>}>(src, d0, d1, d2, count);
 }
 
-constexpr mask saturated_sum = {total, saturated()};
+// The sum of 16 bits wraps before it is clamped.
+constexpr mask laplace_8u = {total, saturated<int16_t>()};
+constexpr mask laplace_16s = {total, saturated()};
 
 // a and e are the outer pixels, b and d the next, and c is the centre.
 constexpr auto laplace_0 = [](float a, float b, float c, float d, float e) {

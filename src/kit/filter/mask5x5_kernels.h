@@ -77,13 +77,12 @@ KIT_KERNEL(ruk_filter_laplace5x5_row_16s32s_c4, laplace_rows<int16_t>, laplace<c
 KIT_KERNEL(ruk_filter_laplace5x5_row_32f_c1, laplace_rows<float>, laplace_32f<c1>);
 KIT_KERNEL(ruk_filter_laplace5x5_row_32f_c3, laplace_rows<float>, laplace_32f<c3>);
 KIT_KERNEL(ruk_filter_laplace5x5_row_32f_c4, laplace_rows<float>, laplace_32f_c4);
-KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u, laplace_column<uint8_t>, column<c1, saturated_sum>);
-KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u_ac4, laplace_column<uint8_t>,
-           column<ac4, saturated_sum>);
+KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u, laplace_column<uint8_t>, column<c1, laplace_8u>);
+KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u_ac4, laplace_column<uint8_t>, column<ac4, laplace_8u>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_16s, laplace_wide_column, column<c1, sum>);
-KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s, laplace_column<int16_t>, column<c1, saturated_sum>);
+KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s, laplace_column<int16_t>, column<c1, laplace_16s>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s_ac4, laplace_column<int16_t>,
-           column<ac4, saturated_sum>);
+           column<ac4, laplace_16s>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_32f, laplace_column<float>, column<c1, sum_32f>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_32f_ac4, laplace_column<float>, column<ac4, sum_32f>);
 
