@@ -8,14 +8,6 @@
 
 namespace {
 
-struct layout {
-  int channels, stride;
-};
-constexpr layout c1 = {1, 1};
-constexpr layout c3 = {3, 3};
-constexpr layout c4 = {4, 4};
-constexpr layout ac4 = {3, 4};
-
 enum form { along_rows, along_columns, in_2d };
 
 // Pixels and taps so small that every sum is exact, whatever its order.

@@ -16,10 +16,6 @@ T* below(T* element, ptrdiff_t bytes) {
   return reinterpret_cast<T*>(reinterpret_cast<byte*>(element) + bytes);
 }
 
-struct layout {
-  int channels, stride;
-};
-
 // A filter of whole images, however it is made.
 template <class S, class D>
 using filter = std::function<void(const S* src, int srcStep, D* dst, int dstStep, ruk_size roi,
@@ -89,20 +85,20 @@ void holds(const weights& mask, int divisor, layout pixels, const filter<S, D>& 
 // The same for each of a family's kernels, from which `make` makes a filter.
 void hold(const weights& mask, int divisor, auto make, auto kernel_c1) {
   SCOPED_TRACE("c1");
-  holds(mask, divisor, {1, 1}, make(kernel_c1));
+  holds(mask, divisor, c1, make(kernel_c1));
 }
 void hold(const weights& mask, int divisor, auto make, auto kernel_c1, auto kernel_c3,
           auto kernel_ac4) {
   hold(mask, divisor, make, kernel_c1);
   SCOPED_TRACE("c3 or ac4");
-  holds(mask, divisor, {3, 3}, make(kernel_c3));
-  holds(mask, divisor, {3, 4}, make(kernel_ac4));
+  holds(mask, divisor, c3, make(kernel_c3));
+  holds(mask, divisor, ac4, make(kernel_ac4));
 }
 void hold(const weights& mask, int divisor, auto make, auto kernel_c1, auto kernel_c3,
           auto kernel_ac4, auto kernel_c4) {
   hold(mask, divisor, make, kernel_c1, kernel_c3, kernel_ac4);
   SCOPED_TRACE("c4");
-  holds(mask, divisor, {4, 4}, make(kernel_c4));
+  holds(mask, divisor, c4, make(kernel_c4));
 }
 
 // The two signatures of row kernels: what they make, and a call. Some take signed sums from loaders
@@ -305,7 +301,6 @@ TEST(kit_masks, sobel_kernels_of_5x5_weigh_the_image) {
   const weights change = {1, 0, -2, 0, 1};
   const auto check = [&](auto slope_row, auto smooth_row, auto change_row, auto slope_column,
                          auto smooth_column, auto change_column) {
-    const layout c1 = {1, 1};
     holds(cross(smooth, left), 1, c1, along_and_down(slope_row, smooth_column));
     holds(cross(lower, smooth), 1, c1, along_and_down(smooth_row, slope_column, but_the_middle));
     holds(cross(smooth, change), 1, c1, along_and_down(change_row, smooth_column));
@@ -326,10 +321,10 @@ TEST(kit_masks, sobel_kernels_of_5x5_weigh_the_image) {
 // leaves alpha alone.
 void hold_5x5(const weights& mask, int divisor, auto down, auto down_ac4, auto along_c1,
               auto along_c3, auto along_c4) {
-  holds(mask, divisor, {1, 1}, before(down)(along_c1));
-  holds(mask, divisor, {3, 3}, before(down)(along_c3));
-  holds(mask, divisor, {4, 4}, before(down)(along_c4));
-  holds(mask, divisor, {3, 4}, before(down_ac4)(along_c4));
+  holds(mask, divisor, c1, before(down)(along_c1));
+  holds(mask, divisor, c3, before(down)(along_c3));
+  holds(mask, divisor, c4, before(down)(along_c4));
+  holds(mask, divisor, ac4, before(down_ac4)(along_c4));
 }
 
 const weights gauss_5x5 = {2,  7,  12, 7,  2,  7,  31, 52, 31, 7,  12, 52, 127,
@@ -564,8 +559,8 @@ TEST(kit_masks, sobel_filters_weigh_the_image) {
         });
   };
   at_every_level([&](ruk_cpu_column) {
-    holds(horizontal_sobel, 1, {1, 1}, of(ruk_sobel_horiz_16s_c1), sizeof(int16_t));
-    holds(vertical_sobel, 1, {1, 1}, of(ruk_sobel_vert_16s_c1), sizeof(int16_t));
+    holds(horizontal_sobel, 1, c1, of(ruk_sobel_horiz_16s_c1), sizeof(int16_t));
+    holds(vertical_sobel, 1, c1, of(ruk_sobel_vert_16s_c1), sizeof(int16_t));
   });
 }
 

@@ -147,12 +147,10 @@ TEST(kit_minimum, kernels_keep_the_last_of_floats_without_an_order) {
   } rows[] = {{{1, NAN, 5}, 5}, {{1, 5, NAN}, NAN}, {{1, 0.0, -0.0}, -0.0}, {{1, -0.0, 0.0}, 0.0}};
   for (const auto& [window, expected] : rows) {
     float along, down, down_ac4[4];
-    const float ring[9] = {window[0], 0, 0, 0, window[1], 0, 0, 0, window[2]};
-    float padded[12] = {};
-    std::copy_n(ring, 9, padded);
+    const float ring[12] = {window[0], 0, 0, 0, window[1], 0, 0, 0, window[2]};
     ruk_filter_min_row_32f(window, &along, 1, 3, 1);
-    ruk_filter_min_column_32f(padded, 4, &down, 1, 3);
-    ruk_filter_min_column_32f_ac4(padded, 4, down_ac4, 1, 3);
+    ruk_filter_min_column_32f(ring, 4, &down, 1, 3);
+    ruk_filter_min_column_32f_ac4(ring, 4, down_ac4, 1, 3);
     for (float found : {along, down, down_ac4[0]}) {
       EXPECT_EQ(std::memcmp(&found, &expected, sizeof found), 0) << found;
     }

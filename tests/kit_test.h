@@ -83,6 +83,15 @@ class test_image {
   std::vector<uint8_t> bytes, made;
 };
 
+// The elements of a pixel: the first `channels` of `stride` are worked on.
+struct layout {
+  int channels, stride;
+};
+constexpr layout c1 = {1, 1};
+constexpr layout c3 = {3, 3};
+constexpr layout c4 = {4, 4};
+constexpr layout ac4 = {3, 4};
+
 // Runs body(cpu) with the kit at each level that this machine has.
 template <class Body>
 void at_every_level(Body body) {

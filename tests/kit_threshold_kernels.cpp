@@ -41,10 +41,6 @@ constexpr auto two_sided = []<class T>(T x, bool, auto k) {
   return is_above && is_below ? std::bit_cast<T>(both) : is_above ? k[1] : is_below ? k[3] : x;
 };
 
-struct layout {
-  int channels, stride;
-};
-
 // The arguments of a kernel after the size, whichever it has: constants, then flags.
 template <class T>
 struct arguments {
@@ -144,14 +140,14 @@ TEST(kit_threshold, kernels_follow_their_rule_in_each_channel) {
          ruk_threshold_lt_val_gt_val_16s_c3_kernel, ruk_threshold_lt_val_gt_val_16s_ac4_kernel);
   follow(two_sided, ruk_threshold_lt_val_gt_val_32f_c1_kernel,
          ruk_threshold_lt_val_gt_val_32f_c3_kernel, ruk_threshold_lt_val_gt_val_32f_ac4_kernel);
-  follows(above, {4, 4}, ruk_threshold_gt_val_8u_c4_kernel);
-  follows(above, {4, 4}, ruk_threshold_gt_val_16u_c4_kernel);
-  follows(above, {4, 4}, ruk_threshold_gt_val_16s_c4_kernel);
-  follows(above, {4, 4}, ruk_threshold_gt_val_32f_c4_kernel);
-  follows(below, {4, 4}, ruk_threshold_lt_val_8u_c4_kernel);
-  follows(below, {4, 4}, ruk_threshold_lt_val_16u_c4_kernel);
-  follows(below, {4, 4}, ruk_threshold_lt_val_16s_c4_kernel);
-  follows(below, {4, 4}, ruk_threshold_lt_val_32f_c4_kernel);
+  follows(above, c4, ruk_threshold_gt_val_8u_c4_kernel);
+  follows(above, c4, ruk_threshold_gt_val_16u_c4_kernel);
+  follows(above, c4, ruk_threshold_gt_val_16s_c4_kernel);
+  follows(above, c4, ruk_threshold_gt_val_32f_c4_kernel);
+  follows(below, c4, ruk_threshold_lt_val_8u_c4_kernel);
+  follows(below, c4, ruk_threshold_lt_val_16u_c4_kernel);
+  follows(below, c4, ruk_threshold_lt_val_16s_c4_kernel);
+  follows(below, c4, ruk_threshold_lt_val_32f_c4_kernel);
 }
 
 }  // namespace

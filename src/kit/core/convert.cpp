@@ -181,13 +181,7 @@ double factor_of(float_conversion conversion, bool away, int scale) {
   }
   const bool writes_exponent = (cpu == ruk_cpu_avx2 && conversion != from_64f_to_32s) ||
                                (ssse3 && (!away || conversion == from_32f_to_16s));
-  uint32_t bits = 0;
-  if (scale < 127) {
-    bits = uint32_t(scale < -128 ? 255 : 127 - scale) << 23;
-  } else if (!writes_exponent && scale < 150) {
-    bits = uint32_t(1) << (149 - scale);
-  }
-  return __builtin_bit_cast(float, bits);
+  return writes_exponent && scale >= 127 ? 0 : ruk_pow2_32f(scale);
 }
 
 // A limit whose value the compiler does not know is applied with one instruction. For a constant it

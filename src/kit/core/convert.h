@@ -52,3 +52,16 @@ KIT_FUNCTION(ruk_status, ruk_scale_16u8u_c1, const uint16_t* src, int srcStep, u
              int dstStep, ruk_size roi, ruk_hint hint);
 KIT_FUNCTION(ruk_status, ruk_scale_16s8u_c1, const int16_t* src, int srcStep, uint8_t* dst,
              int dstStep, ruk_size roi, ruk_hint hint);
+
+// 2^-n. Beyond the range of floats it is infinity or 0.
+static constexpr float ruk_pow2_32f(int n) {
+  uint32_t bits = 0;
+  if (n <= -128) {
+    bits = 0x7F800000;
+  } else if (n < 127) {
+    bits = uint32_t(127 - n) << 23;
+  } else if (n < 150) {
+    bits = 1u << (149 - n);  // too small for a normal float
+  }
+  return __builtin_bit_cast(float, bits);
+}

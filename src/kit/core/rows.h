@@ -153,6 +153,17 @@ void map_channels(ptrdiff_t width, ptrdiff_t height, RuleOf rule_of, rows<D> dst
   each_row(width * pixels.stride, height, row, dst, src...);
 }
 
+// As map, but only for the elements that a layout works on. The width counts all of them.
+template <layout pixels, class Rule, class D, class... S>
+void map_elements(ptrdiff_t width, ptrdiff_t height, Rule rule, rows<D> dst, rows<const S>... src) {
+  if constexpr (pixels.channels == pixels.stride) {
+    map(width, height, rule, dst, src...);
+  } else {
+    const auto same_rule = [=](int) { return rule; };
+    map_channels<pixels>(width / pixels.stride, height, same_rule, dst, src...);
+  }
+}
+
 // A constant for each channel: a copy of those at an address, or the same one for all.
 template <layout pixels, class Constant>
 auto per_channel(Constant constant) {

@@ -21,8 +21,7 @@ void multiply_add_row(const uint8_t* src, int32_t* sums, int count, const int16_
 void store_without_alpha(const int32_t* sums, int count, uint8_t* dst, const float* reciprocal,
                          int shift) {
   const auto store = [=](auto rule) {
-    map_channels<ac4>(
-        count / 4, 1, [=](int) { return rule; }, rows(dst, 0), rows(sums, 0));
+    map_elements<ac4>(count, 1, rule, rows(dst, 0), rows(sums, 0));
   };
   if (shift > 0) {
     store([=](int32_t sum) { return saturate<uint8_t>(round_half_even<int64_t>(sum, shift)); });

@@ -1,5 +1,6 @@
 // Kernels that convolve 8u images of several channels: the products of a source row and a row of
-// the mask are added up in a row of sums, one for each element, and the last of these is stored.
+// the mask are added to a row of sums, one for each element. When all rows of the mask have been,
+// the sums become pixels.
 #pragma once
 
 #include <cstdint>

@@ -11,12 +11,10 @@
 
 #include "kit/core/entry.h"
 #include "kit/core/kernel.h"
-#include "kit/filter/mask_buffers.h"
+#include "kit/filter/mask_types.h"
 
 // `src` is the pixel above and to the left of the row's first, and `count` has a pixel more at each
 // end than the row. Behind floats, zeros fill the last group of four.
-template <class T, class Buffer>
-using ruk_fixed_row_loader = void(const T* src, Buffer* buffer, int count, int step);
 template <class T>
 using sum_loader = ruk_fixed_row_loader<T, mask_sum<T>>;
 template <class T>
@@ -54,8 +52,6 @@ KIT_KERNEL(ruk_sobel_yy_load_32f, slope_loader<float>, load<curvature_32f>);
 
 // Row kernels for the buffers of a sum_loader, of a slope_loader, and of any loader of 8u or 8s
 // images.
-template <class Buffer, class D>
-using ruk_fixed_row_kernel = void(const Buffer* buffer, D* dst, int count);
 template <class T>
 using sum_row = ruk_fixed_row_kernel<mask_sum<T>, T>;
 template <class T>
@@ -144,14 +140,10 @@ KIT_KERNEL(ruk_lowpass3x3_row_32f_c3, sum_row<float>, row<c3, mean_32f>);
 KIT_KERNEL(ruk_lowpass3x3_row_32f_ac4, sum_row<float>, row<ac4, mean_32f_in_pairs>);
 
 // Masks that weigh the centre against the sum of all nine pixels, after ruk_prewitt_vert_load.
-// `centre` is the middle source row, from the first pixel of the result on.
-template <class T, class D>
-using ruk_fixed_centre_row_kernel = void(const T* centre, const mask_sum<T>* buffer, D* dst,
-                                         int count);
 template <class T>
-using centre_row = ruk_fixed_centre_row_kernel<T, T>;
+using centre_row = ruk_fixed_centre_row_kernel<T, mask_sum<T>, T>;
 template <class T>
-using wide_centre_row = ruk_fixed_centre_row_kernel<T, int16_t>;
+using wide_centre_row = ruk_fixed_centre_row_kernel<T, mask_sum<T>, int16_t>;
 
 // Nine times the centre less that sum.
 KIT_KERNEL(ruk_hipass3x3_row_8u_c1, centre_row<uint8_t>, row<c1, hipass>);
@@ -182,9 +174,6 @@ KIT_KERNEL(ruk_sharpen3x3_row_32f_c1, centre_row<float>, row<c1, sharpen_32f_c1>
 KIT_KERNEL(ruk_sharpen3x3_row_32f_c3, centre_row<float>, row<c3, sharpen_32f_c3>);
 KIT_KERNEL(ruk_sharpen3x3_row_32f_c4, centre_row<float>, row<c4, sharpen_32f_c4>);
 KIT_KERNEL(ruk_sharpen3x3_row_32f_ac4, centre_row<float>, row<ac4, sharpen_32f_ac4>);
-
-template <class T>
-using mask_region = void(const T* src, int srcStep, T* dst, int dstStep, int width, int height);
 
 // The Gauss mask and the mean for whole images.
 KIT_KERNEL(ruk_filter_gauss3x3_16u_c1, mask_region<uint16_t>, region<c1, gauss_16u>);

@@ -157,13 +157,13 @@ constexpr mask mean_by_mode = {total, divided_by_mode<float>{25}};
 constexpr auto ends_first = [](float a, float b, float c, float d, float e) {
   return (a + e) + (b + c) + d;
 };
-constexpr auto middle_second = [](float a, float b, float c, float d, float e) {
+constexpr auto acbde = [](float a, float b, float c, float d, float e) {
   return a + c + b + d + e;
 };
-constexpr auto middle_second_end_fourth = [](float a, float b, float c, float d, float e) {
+constexpr auto acbed = [](float a, float b, float c, float d, float e) {
   return a + c + b + e + d;
 };
-constexpr auto end_fourth = [](float a, float b, float c, float d, float e) {
+constexpr auto abced = [](float a, float b, float c, float d, float e) {
   return a + b + c + e + d;
 };
 template <auto sum_of>
@@ -171,13 +171,10 @@ constexpr auto centre_less = [](float centre, auto... sum) { return 25 * centre 
 
 constexpr scaled mean_of_25 = {1 / 25.0f};
 constexpr mask mean_32f_c1 = {in_fours(ends_first, in_turn), mean_of_25};
-constexpr mask mean_32f_c3 = {
-    placed{middle_second, in_turn, middle_second_end_fourth, middle_second_end_fourth, end_fourth},
-    mean_of_25};
+constexpr mask mean_32f_c3 = {placed{acbde, in_turn, acbed, acbed, abced}, mean_of_25};
 constexpr mask hipass_32f_c1 = {in_fours(centre_less<ends_first>, centre_less<in_turn>)};
-constexpr mask hipass_32f_c3 = {
-    placed{centre_less<middle_second>, centre_less<in_turn>, centre_less<middle_second_end_fourth>,
-           centre_less<middle_second_end_fourth>, centre_less<end_fourth>}};
+constexpr mask hipass_32f_c3 = {placed{centre_less<acbde>, centre_less<in_turn>, centre_less<acbed>,
+                                       centre_less<acbed>, centre_less<abced>}};
 
 // Pixels of four floats carry their sum along the row: the next one enters, and the first leaves.
 constexpr mask mean_32f = {in_turn, mean_of_25};

@@ -10,7 +10,7 @@
 #include <type_traits>
 
 #include "kit/core/kernel.h"
-#include "kit/filter/mask_buffers.h"
+#include "kit/filter/mask_types.h"
 
 // Sums of pixels of which none is subtracted. Here those of 16s images are not raised.
 template <class T>
@@ -22,7 +22,7 @@ using mask5_column = void(const Sum* row0, const Sum* row1, const Sum* row2, con
 
 // The Sobel masks: one of these sums along the rows, and another one down the columns.
 template <class T>
-using sobel_along = void(const T* src, mask_slope<T>* dst, int count);
+using sobel_along = ruk_fixed_row_kernel<T, mask_slope<T>>;
 template <class T>
 using sobel_down = mask5_column<T, T>;
 
@@ -81,8 +81,7 @@ KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u, laplace_column<uint8_t>, column<c1, 
 KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u_ac4, laplace_column<uint8_t>, column<ac4, laplace_8u>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_16s, laplace_wide_column, column<c1, sum>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s, laplace_column<int16_t>, column<c1, laplace_16s>);
-KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s_ac4, laplace_column<int16_t>,
-           column<ac4, laplace_16s>);
+KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s_ac4, laplace_column<int16_t>, column<ac4, laplace_16s>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_32f, laplace_column<float>, column<c1, sum_32f>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_32f_ac4, laplace_column<float>, column<ac4, sum_32f>);
 
@@ -107,7 +106,7 @@ KIT_KERNEL(ruk_filter_gauss5x5_col_32f_ac4, gauss_column<float>, column<ac4, gau
 // The box masks, through a row of sums down the columns. The first kernel makes that from five rows
 // at once; the next moves it down by a row, where `src` is the top row that it leaves.
 template <class T>
-using box5_sums = void(const T* src, mask5_sum<T>* sums, int count, int step);
+using box5_sums = ruk_fixed_row_loader<T, mask5_sum<T>>;
 
 KIT_KERNEL(ruk_filter_box5x5_colsum_8u16u, box5_sums<uint8_t>, load<sum, 5>);
 KIT_KERNEL(ruk_filter_box5x5_colsum_16s32s, box5_sums<int16_t>, load<sum, 5>);
@@ -116,10 +115,9 @@ KIT_KERNEL(ruk_filter_box5x5_update_8u16u, box5_sums<uint8_t>, move_down<next_su
 KIT_KERNEL(ruk_filter_box5x5_update_16s32s, box5_sums<int16_t>, move_down<next_sum>);
 KIT_KERNEL(ruk_filter_box5x5_update_32f, box5_sums<float>, move_down<next_sum_32f>);
 
-// 25 times the centre less the sum of all pixels. `centre` is the middle row, from the first pixel
-// of the result on.
+// 25 times the centre less the sum of all pixels.
 template <class T>
-using hipass5_row = void(const T* centre, const mask5_sum<T>* sums, T* dst, int count);
+using hipass5_row = ruk_fixed_centre_row_kernel<T, mask5_sum<T>, T>;
 
 KIT_KERNEL(ruk_filter_hipass5x5_8u_c1, hipass5_row<uint8_t>, row<c1, hipass, 5>);
 KIT_KERNEL(ruk_filter_hipass5x5_8u_c3, hipass5_row<uint8_t>, row<c3, hipass, 5>);
@@ -136,7 +134,7 @@ KIT_KERNEL(ruk_filter_hipass5x5_32f_ac4, hipass5_row<float>, slide<ac4, hipass_3
 
 // The mean. That of 16s images follows the thread's rounding mode.
 template <class T>
-using lowpass5_row = void(const mask5_sum<T>* sums, T* dst, int count);
+using lowpass5_row = ruk_fixed_row_kernel<mask5_sum<T>, T>;
 
 KIT_KERNEL(ruk_filter_lowpass5x5_8u_c1, lowpass5_row<uint8_t>, row<c1, mean, 5>);
 KIT_KERNEL(ruk_filter_lowpass5x5_8u_c3, lowpass5_row<uint8_t>, row<c3, mean, 5>);
@@ -148,15 +146,12 @@ KIT_KERNEL(ruk_filter_lowpass5x5_32f_c1, lowpass5_row<float>, row<c1, mean_32f_c
 KIT_KERNEL(ruk_filter_lowpass5x5_32f_c3, lowpass5_row<float>, row<c3, mean_32f_c3, 5>);
 KIT_KERNEL(ruk_filter_lowpass5x5_32f_ac4, lowpass5_row<float>, slide<ac4, mean_32f>);
 
-// The Gauss mask and the mean for whole images, from the first pixel of the result on. The mean
+// The Gauss mask and the mean for whole images. The mean
 // follows the thread's rounding mode, but for that of three channels.
-template <class T>
-using mask5_region = void(const T* src, int srcStep, T* dst, int dstStep, int width, int height);
-
-KIT_KERNEL(ruk_filter_gauss5x5_16u_c1, mask5_region<uint16_t>, region<c1, gauss_16u, 5>);
-KIT_KERNEL(ruk_filter_gauss5x5_16u_c3, mask5_region<uint16_t>, region<c3, gauss_16u, 5>);
-KIT_KERNEL(ruk_filter_gauss5x5_16u_c4, mask5_region<uint16_t>, region<c4, gauss_16u, 5>);
-KIT_KERNEL(ruk_filter_gauss5x5_16u_ac4, mask5_region<uint16_t>, region<ac4, gauss_16u, 5>);
-KIT_KERNEL(ruk_filter_lowpass5x5_16u_c1, mask5_region<uint16_t>, region<c1, mean_by_mode, 5>);
-KIT_KERNEL(ruk_filter_lowpass5x5_16u_c3, mask5_region<uint16_t>, region<c3, mean, 5>);
-KIT_KERNEL(ruk_filter_lowpass5x5_16u_ac4, mask5_region<uint16_t>, region<ac4, mean_by_mode, 5>);
+KIT_KERNEL(ruk_filter_gauss5x5_16u_c1, mask_region<uint16_t>, region<c1, gauss_16u, 5>);
+KIT_KERNEL(ruk_filter_gauss5x5_16u_c3, mask_region<uint16_t>, region<c3, gauss_16u, 5>);
+KIT_KERNEL(ruk_filter_gauss5x5_16u_c4, mask_region<uint16_t>, region<c4, gauss_16u, 5>);
+KIT_KERNEL(ruk_filter_gauss5x5_16u_ac4, mask_region<uint16_t>, region<ac4, gauss_16u, 5>);
+KIT_KERNEL(ruk_filter_lowpass5x5_16u_c1, mask_region<uint16_t>, region<c1, mean_by_mode, 5>);
+KIT_KERNEL(ruk_filter_lowpass5x5_16u_c3, mask_region<uint16_t>, region<c3, mean, 5>);
+KIT_KERNEL(ruk_filter_lowpass5x5_16u_ac4, mask_region<uint16_t>, region<ac4, mean_by_mode, 5>);

@@ -21,8 +21,11 @@ constexpr auto total = [](auto... cell) { return (uint32_t(cell) + ...); };
 // A sum of floats, from left to right.
 constexpr auto in_turn = [](auto... cell) { return (... + cell); };
 
-// What becomes of a sum. The elements of some 16s images are raised by 32768 to be summed without a
-// sign: `raised` is the number of them to take out again.
+// The elements of some 16s images are raised by 32768 to be summed without a sign. This takes
+// out what `count` of them added.
+constexpr uint32_t lowered(uint32_t sum, int count) { return sum - count * 32768u; }
+
+// What becomes of a sum. `raised` is the number of such elements in it.
 struct unchanged {
   template <class D>
   D as(auto sum) const {
@@ -41,7 +44,7 @@ struct saturated {
   int raised = 0;
   template <class D>
   D as(uint32_t sum) const {
-    return saturate<D, int32_t>(Sum(sum - raised * 32768u));
+    return saturate<D, int32_t>(Sum(lowered(sum, raised)));
   }
 };
 // Over 2^bits, halves to even.
@@ -50,7 +53,7 @@ struct shifted {
   int raised = 0;
   template <class D>
   D as(uint32_t sum) const {
-    return saturate<D>(round_half_even(int32_t(sum - raised * 32768u), bits));
+    return saturate<D>(round_half_even(int32_t(lowered(sum, raised)), bits));
   }
 };
 // Over an odd number, for sums that are not negative.
@@ -68,7 +71,7 @@ struct divided_by_mode {
   int raised = 0;
   template <class D>
   D as(uint32_t sum) const {
-    return pixel_by_mode_or_lowest<D>(Real(int32_t(sum - raised * 32768u)) * Real(1.0 / by));
+    return pixel_by_mode_or_lowest<D>(Real(int32_t(lowered(sum, raised))) * Real(1.0 / by));
   }
 };
 struct scaled {
@@ -130,12 +133,7 @@ void apply(ptrdiff_t width, ptrdiff_t height, rows<D> dst, rows<const S>... cell
     }
   } else {
     const auto rule = [](S... cell) { return fixed.result.template as<D>(fixed.sum(cell...)); };
-    if constexpr (pixels.channels == pixels.stride) {
-      map(width, height, rule, dst, cells...);
-    } else {
-      const auto same_rule = [=](int) { return rule; };
-      map_channels<pixels>(width / pixels.stride, height, same_rule, dst, cells...);
-    }
+    map_elements<pixels>(width, height, rule, dst, cells...);
   }
 }
 

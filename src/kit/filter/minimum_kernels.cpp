@@ -19,9 +19,8 @@ void least_down_ac4(const T* ring, int ringStride, T* dst, int width, int rows_i
   const rows result(dst, 0);
   for (int y = 0; y < rows_in_ring; y++) {
     const auto least = [=](T so_far, T value) { return y > 0 && so_far < value ? so_far : value; };
-    map_channels<ac4>(
-        width, 1, [=](int) { return least; }, result, rows<const T>(dst, 0),
-        rows(ring + y * ptrdiff_t(ringStride), 0));
+    map_elements<ac4>(ptrdiff_t(width) * 4, 1, least, result, rows<const T>(dst, 0),
+                      rows(ring + y * ptrdiff_t(ringStride), 0));
   }
 }
 

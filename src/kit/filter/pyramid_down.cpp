@@ -127,7 +127,7 @@ ruk_status ruk_pyramid_layer_down_8u_c1(const uint8_t* src, int srcStep, ruk_siz
   if (srcRoi.width > state->src_width || srcRoi.height > state->src_height) return rukStsSizeErr;
   ruk_size next;
   ruk_pyramid_get_down_roi(counted_size(*state, srcRoi), &next, state->rate);
-  if (!(dstRoi == next)) return rukStsSizeErr;
+  if (dstRoi != next) return rukStsSizeErr;
 
   const int reach = state->kernel_size / 2;
   const symmetric_kernel taps = {static_cast<const int16_t*>(state->taps) + reach, reach};

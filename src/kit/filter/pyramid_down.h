@@ -44,16 +44,3 @@ ruk_status ruk_pyramid_layer_down_free_8u_c1(ruk_pyramid_down_state* state);
 KIT_FUNCTION(ruk_status, ruk_pyramid_layer_down_8u_c1, const uint8_t* src, int srcStep,
              ruk_size srcRoi, uint8_t* dst, int dstStep, ruk_size dstRoi,
              ruk_pyramid_down_state* state);
-
-// 2^-n. Beyond the range of floats it is infinity or 0.
-static constexpr float ruk_pow2_32f(int n) {
-  uint32_t bits = 0;
-  if (n <= -128) {
-    bits = 0x7F800000;
-  } else if (n < 127) {
-    bits = uint32_t(127 - n) << 23;
-  } else if (n < 150) {
-    bits = 1u << (149 - n);  // too small for a normal float
-  }
-  return __builtin_bit_cast(float, bits);
-}

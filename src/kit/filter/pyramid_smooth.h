@@ -5,6 +5,7 @@
 // 2^-3.
 #pragma once
 
+#include "kit/core/convert.h"
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"

@@ -1,5 +1,5 @@
 // The Sobel filters, row by row: first the three source rows become one of sums down the columns,
-// then three of these sums become a pixel.
+// then three of these sums become a pixel. And the one kernel of fixed masks that differs by level.
 #include "kit/filter/sobel.h"
 
 #include "kit/core/checks.h"
