@@ -17,6 +17,12 @@ struct ruk_rect {
   int32_t x, y, width, height;
 };
 
+// Packed, so that an array of them may start at any address.
+template <class T>
+struct [[gnu::packed]] ruk_complex {
+  T re, im;
+};
+
 // An element type passed as a value.
 enum ruk_data_type : int32_t {
   ruk_8u = 1,
