@@ -1,0 +1,107 @@
+// The alpha kernels: the rules of the public function, for alphas that lie in the pixels or in a
+// plane beside them.
+#include "kit/core/rows.h"
+#include "kit/stat/alpha_rules.h"
+
+namespace LEVEL {
+namespace {
+
+// Three colours and their alpha.
+using rgba = pixel<uint8_t, 4>;
+
+template <class Pixel, class Rule, class... Source>
+void map_row(ptrdiff_t len, Rule rule, uint8_t* dst, const Source*... src) {
+  map(len, 1, rule, rows(reinterpret_cast<Pixel*>(dst), 0),
+      rows(reinterpret_cast<const Pixel*>(src), 0)...);
+}
+
+// The colours multiplied by an alpha, which becomes their own.
+rgba scaled(rgba source, uint8_t alpha) {
+  for (int c = 0; c < 3; c++) source.channel[c] = scaled(source.channel[c], alpha);
+  source.channel[3] = alpha;
+  return source;
+}
+
+void premultiply(const uint8_t* src, uint8_t* dst, int64_t len) {
+  const auto rule = [](rgba source) { return scaled(source, source.channel[3]); };
+  map_row<rgba>(len, rule, dst, src);
+}
+
+template <class Pixel>
+void premultiply_c(const uint8_t* src, uint8_t* dst, uint8_t alpha, int64_t len) {
+  const auto rule = [=](Pixel source) { return scaled(source, alpha); };
+  map_row<Pixel>(len, rule, dst, src);
+}
+
+void premultiply_plane(const uint8_t* src, const uint8_t* srcAlpha, uint8_t* dst, int64_t len) {
+  const auto rule = [](uint8_t colour, uint8_t alpha) { return scaled(colour, alpha); };
+  map_row<uint8_t>(len, rule, dst, src, srcAlpha);
+}
+
+template <ruk_alpha_type operation>
+uint8_t composed(uint8_t colour1, uint8_t alpha1, uint8_t colour2, uint8_t alpha2, int premul) {
+  const shares share = shares_of(operation, alpha1, alpha2);
+  if (premul == 1) alpha1 = alpha2 = opaque;
+  return share.mix(scaled(colour1, alpha1), scaled(colour2, alpha2));
+}
+
+// Atop keeps the second alpha, from which the sum of the two shares may lose one.
+template <ruk_alpha_type operation>
+uint8_t composed_alpha(uint8_t alpha1, uint8_t alpha2) {
+  return operation == ruk_alpha_atop ? alpha2
+                                     : composed<operation>(alpha1, alpha1, alpha2, alpha2, 1);
+}
+
+template <ruk_alpha_type operation>
+void compose(const uint8_t* src1, const uint8_t* src2, uint8_t* dst, int64_t len, int premul) {
+  const auto rule = [=](rgba first, rgba second) {
+    const uint8_t alpha1 = first.channel[3];
+    const uint8_t alpha2 = second.channel[3];
+    rgba result;
+    for (int c = 0; c < 3; c++) {
+      result.channel[c] =
+          composed<operation>(first.channel[c], alpha1, second.channel[c], alpha2, premul);
+    }
+    result.channel[3] = composed_alpha<operation>(alpha1, alpha2);
+    return result;
+  };
+  map_row<rgba>(len, rule, dst, src1, src2);
+}
+
+template <ruk_alpha_type operation>
+void compose_c(const uint8_t* src1, uint8_t alpha1, const uint8_t* src2, uint8_t alpha2,
+               uint8_t* dst, int len, int premul) {
+  if (!takes_second(operation)) src2 = src1;
+  const auto rule = [=](uint8_t colour1, uint8_t colour2) {
+    return composed<operation>(colour1, alpha1, colour2, alpha2, premul);
+  };
+  map_elements<ac4>(4 * ptrdiff_t(len), 1, rule, rows(dst, 0), rows(src1, 0), rows(src2, 0));
+}
+
+template <ruk_alpha_type operation>
+void compose_plane(const uint8_t* src1, const uint8_t* src1Alpha, const uint8_t* src2,
+                   const uint8_t* src2Alpha, uint8_t* dst, int len, int premul) {
+  // A plane without a part in the result may be any pointer, so another is read in its place. Of
+  // premultiplied sources, an alpha has a part only if the shares depend on it.
+  constexpr shares clear = shares_of(operation, 0, 0);
+  constexpr shares solid = shares_of(operation, opaque, opaque);
+  if (!takes_second(operation)) src2 = src1;
+  if (premul == 1 && clear.second == solid.second) src1Alpha = src1;
+  if (premul == 1 && clear.first == solid.first) src2Alpha = src1;
+  const auto rule = [=](uint8_t colour1, uint8_t alpha1, uint8_t colour2, uint8_t alpha2) {
+    return composed<operation>(colour1, alpha1, colour2, alpha2, premul);
+  };
+  map_row<uint8_t>(len, rule, dst, src1, src1Alpha, src2, src2Alpha);
+}
+
+template <ruk_alpha_type operation>
+void compose_alpha(const uint8_t* src1Alpha, const uint8_t* src2Alpha, uint8_t* dst, int64_t len) {
+  if (operation == ruk_alpha_atop) src1Alpha = src2Alpha;
+  map_row<uint8_t>(len, composed_alpha<operation>, dst, src1Alpha, src2Alpha);
+}
+
+}  // namespace
+}  // namespace LEVEL
+
+#define KIT_DEFINE_KERNELS
+#include "kit/stat/alpha_kernels.h"
