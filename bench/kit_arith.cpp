@@ -36,6 +36,16 @@ void arith(benchmark::State& state, of_constant<T> function, int scale) {
 BENCHMARK_CAPTURE(arith, add_c_16u, ruk_add_c_16u_c1_sfs, 0);
 BENCHMARK_CAPTURE(arith, mul_c_16u_scale_10, ruk_mul_c_16u_c1_sfs, 10);
 
+void abs_diff_8u(benchmark::State& state) {
+  const std::vector<uint8_t> src = picture<uint8_t>(tile);
+  std::vector<uint8_t> dst(src.rbegin(), src.rend());
+  measure(state, tile, [&] {
+    ruk_abs_diff_8u_c1(src.data(), tile.width, dst.data(), tile.width, dst.data(), tile.width,
+                       tile);
+  });
+}
+BENCHMARK(abs_diff_8u);
+
 void sqrt_16u(benchmark::State& state) {
   const std::vector<uint16_t> src = picture<uint16_t>(tile);
   std::vector<uint16_t> dst(src.size());

@@ -304,6 +304,7 @@ TEST(kit_arith, absolute_values_and_differences) {
   };
   follows<uint16_t>("two images", {.call = of_images, .odd_steps = false}, distance);
   follows<uint16_t>("a constant", {.call = of_constant, .odd_steps = false}, to_scale);
+  combines_every_pixel<uint8_t>(ruk_abs_diff_8u_c1, [](int a, int b) { return std::abs(a - b); });
 }
 
 TEST(kit_arith, extremes_of_bytes) {

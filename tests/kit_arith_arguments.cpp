@@ -64,7 +64,7 @@ class caller {
   std::vector<uint8_t> dst = std::vector<uint8_t>(64, 0x42);
 };
 
-enum step_rule { any_step, positive, positive_before_size, covering };
+enum step_rule { any_step, positive, positive_before_size, covering, covering_bytes };
 
 struct function {
   const char* name;
@@ -78,6 +78,7 @@ const function functions[] = {
     {FUNCTION(ruk_abs_16s_c1), positive},
     {FUNCTION(ruk_abs_32f)},
     {FUNCTION(ruk_abs_diff_16u_c1), covering},
+    {FUNCTION(ruk_abs_diff_8u_c1), covering_bytes},
     {FUNCTION(ruk_abs_diff_c_16u_c1), covering},
     {FUNCTION(ruk_add_16s_c1_sfs)},
     {FUNCTION(ruk_add_16u_c1_sfs)},
@@ -141,11 +142,11 @@ void check_step(const function& f, int which) {
     expect_refusal(f, {.roi = {0, 2}, .changed_step = which, .step = step},
                    f.steps == positive_before_size ? rukStsStepErr : rukStsSizeErr);
   }
-  const bool covers = f.steps == covering;
-  EXPECT_EQ(f.call({.changed_step = which, .step = 3}).status,
+  const bool covers = f.steps == covering || f.steps == covering_bytes;
+  EXPECT_EQ(f.call({.changed_step = which, .step = 1}).status,
             covers ? rukStsStepErr : rukStsNoErr);
   EXPECT_EQ(f.call({.changed_step = which, .step = good_step + 1}).status,
-            covers ? rukStsNotEvenStepErr : rukStsNoErr);
+            f.steps == covering ? rukStsNotEvenStepErr : rukStsNoErr);
 }
 
 TEST(kit_arith, every_function_refuses_bad_arguments) {

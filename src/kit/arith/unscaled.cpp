@@ -1,36 +1,39 @@
 // Absolute values and differences, extremes and masks: each is one rule over the pixels.
 #include "kit/arith/unscaled.h"
 
+#include "kit/arith/unscaled_rules.h"
 #include "kit/core/checks.h"
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"
+#include "kit/stat/logical_rules.h"
 
 namespace LEVEL {
-namespace {
 
-constexpr auto distance = [](uint16_t a, uint16_t b) { return uint16_t(max(a, b) - min(a, b)); };
-
-}  // namespace
+ruk_status ruk_abs_diff_8u_c1(const uint8_t* src1, int src1Step, const uint8_t* src2, int src2Step,
+                              uint8_t* dst, int dstStep, ruk_size roi) {
+  return checked_map<steps::covering>(roi, distance<uint8_t>, rows(dst, dstStep),
+                                      rows(src1, src1Step), rows(src2, src2Step));
+}
 
 ruk_status ruk_abs_diff_16u_c1(const uint16_t* src1, int src1Step, const uint16_t* src2,
                                int src2Step, uint16_t* dst, int dstStep, ruk_size roi) {
-  return checked_map<steps::covering>(roi, distance, rows(dst, dstStep), rows(src1, src1Step),
-                                      rows(src2, src2Step));
+  return checked_map<steps::covering>(roi, distance<uint16_t>, rows(dst, dstStep),
+                                      rows(src1, src1Step), rows(src2, src2Step));
 }
 
 ruk_status ruk_abs_diff_c_16u_c1(const uint16_t* src, int srcStep, uint16_t* dst, int dstStep,
                                  ruk_size roi, int32_t value) {
   const auto rule = [origin = saturate<uint16_t>(value)](uint16_t x) {
-    return distance(x, origin);
+    return distance<uint16_t>(x, origin);
   };
   return checked_map<steps::covering>(roi, rule, rows(dst, dstStep), rows(src, srcStep));
 }
 
 ruk_status ruk_abs_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
                           ruk_size roi) {
-  const auto rule = [](int16_t x) { return max<int16_t>(x, -max<int16_t>(x, -INT16_MAX)); };
-  return checked_map<steps::rounded_down>(roi, rule, rows(dst, dstStep), rows(src, srcStep));
+  return checked_map<steps::rounded_down>(roi, magnitude<int16_t>, rows(dst, dstStep),
+                                          rows(src, srcStep));
 }
 
 ruk_status ruk_min_every_8u_c1_ip(const uint8_t* src, int srcStep, uint8_t* srcDst, int srcDstStep,
@@ -49,8 +52,7 @@ ruk_status ruk_max_every_8u_c1_ip(const uint8_t* src, int srcStep, uint8_t* srcD
 
 ruk_status ruk_and_c_8u_c1(const uint8_t* src, int srcStep, uint8_t value, uint8_t* dst,
                            int dstStep, ruk_size roi) {
-  const auto rule = [=](uint8_t x) { return uint8_t(x & value); };
-  return checked_map<steps::positive_before_size>(roi, rule, rows(dst, dstStep),
+  return checked_map<steps::positive_before_size>(roi, with<bit_and>(value), rows(dst, dstStep),
                                                   rows(src, srcStep));
 }
 

@@ -12,7 +12,10 @@ enum ruk_compare_op : int32_t {
   ruk_cmp_greater = 4,
 };
 
-// Steps must be even and cover a row. `value` is clamped to the range of the pixels.
+// Steps must cover a row, and those of 16u images be even. `value` is clamped to the range of the
+// pixels.
+KIT_FUNCTION(ruk_status, ruk_abs_diff_8u_c1, const uint8_t* src1, int src1Step, const uint8_t* src2,
+             int src2Step, uint8_t* dst, int dstStep, ruk_size roi);
 KIT_FUNCTION(ruk_status, ruk_abs_diff_16u_c1, const uint16_t* src1, int src1Step,
              const uint16_t* src2, int src2Step, uint16_t* dst, int dstStep, ruk_size roi);
 KIT_FUNCTION(ruk_status, ruk_abs_diff_c_16u_c1, const uint16_t* src, int srcStep, uint16_t* dst,
