@@ -1,116 +1,12 @@
 // Float quotients and square roots, refined from the processor's estimates of 1/x and 1/sqrt(x).
-//
-// A level cuts a row into groups by the address of the destination, and computes each group as a
-// whole either from estimates or exactly. The two ways differ in the last bit. Whole blocks
-// that are estimated go by registers, all other groups element by element.
-#include "kit/arith/float_bits.h"
-#include "kit/arith/float_register.h"
+// Roots are computed in groups, as quotients are.
 #include "kit/arith/floats.h"
+#include "kit/arith/quotient_rules.h"
 #include "kit/core/checks.h"
 #include "kit/core/control.h"
-#include "kit/core/level.h"
-#include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
-
-// How many floats lie between the start of a vector of `lanes` and this address.
-ptrdiff_t lane_of(const element<float>* address, int lanes) {
-  return reinterpret_cast<uintptr_t>(address) / sizeof(float) % lanes;
-}
-
-// The size of the next group of `left` elements: a head up to the next vector, a block, or the
-// tail.
-ptrdiff_t next_group(const element<float>* to, ptrdiff_t left, int lanes, ptrdiff_t block) {
-  const ptrdiff_t lane = lane_of(to, lanes);
-  return min(left, lane != 0 ? lanes - lane : block);
-}
-
-template <class Test>
-bool all_of(const element<float>* from, ptrdiff_t count, Test test) {
-  bool passed = true;
-  for (ptrdiff_t i = 0; i < count; i++) passed &= test(from[i]);
-  return passed;
-}
-
-struct group {
-  ptrdiff_t count;
-  bool estimated;
-};
-
-// These levels estimate every group of quotients that has no divisor of 0.
-constexpr bool divides_in_small_groups = cpu == ruk_cpu_sse3 || cpu == ruk_cpu_sse41;
-
-constexpr int quotient_block = cpu == ruk_cpu_ssse3 ? 16 : 8;
-
-// The divisors with which a block is estimated.
-constexpr auto is_plain_divisor = [](auto x) {
-  if constexpr (cpu == ruk_cpu_ssse3) {
-    return !((x <= smallest_normal) & (x >= -smallest_normal));
-  } else {
-    return x != 0;
-  }
-};
-
-// The next group, which is no block of plain divisors.
-group next_quotients(ptrdiff_t left, const element<float>* to, const element<float>* dividend,
-                     const element<float>* divisor) {
-  if (cpu == ruk_cpu_ssse3) return {next_group(to, left, 4, quotient_block), false};
-  if (divides_in_small_groups) {
-    // Powers of two that lead up to a vector, and down again at the end of the row.
-    const bool misplaced =
-        (uintptr_t(to) | uintptr_t(dividend) | uintptr_t(divisor)) % sizeof(float);
-    constexpr int count_at_lane[] = {quotient_block, 1, 2, 1};
-    ptrdiff_t count = misplaced ? 4 : count_at_lane[lane_of(to, 4)];
-    while (count > left) count /= 2;
-    return {count, all_of(divisor, count, is_plain_divisor)};
-  }
-  if (is_baseline) return {left, false};
-  return {min<ptrdiff_t>(left, quotient_block), true};
-}
-
-// The first guess times 1 + error + error^2.
-constexpr auto estimated_quotient = []<class Real>(Real divisor, Real dividend) {
-  const Real reciprocal = reciprocal_estimate(divisor);
-  const Real error = multiply_add(-reciprocal, divisor, Real{} + 1);
-  const Real guess = dividend * reciprocal;
-  return multiply_add(error, multiply_add(error, guess, guess), guess);
-};
-
-float quotient_by_zero(float dividend) {
-  constexpr float signalling_nan = float_of(0x7FBFFFFF);
-  constexpr float nan = is_baseline               ? invalid_nan
-                        : divides_in_small_groups ? quiet_nan
-                                                  : signalling_nan;
-  return dividend > 0 ? infinity : dividend < 0 ? -infinity : nan;
-}
-
-// Returns whether a divisor was 0.
-bool divide_row(ptrdiff_t length, element<float>* to, const element<float>* dividend,
-                const element<float>* divisor) {
-  bool by_zero = false;
-  for (ptrdiff_t x = 0; x < length;) {
-    // The wide levels estimate every quotient, so their blocks may start anywhere.
-    if (has_wide_floats || (!is_baseline && lane_of(to + x, register_lanes) == 0)) {
-      x += map_blocks_while<quotient_block>(is_plain_divisor, length - x, estimated_quotient,
-                                            to + x, divisor + x, dividend + x);
-    }
-    const group next = next_quotients(length - x, to + x, dividend + x, divisor + x);
-    for (const ptrdiff_t end = x + next.count; x < end; x++) {
-      if (divisor[x] == 0) {
-        by_zero = true;
-        to[x] = quotient_by_zero(dividend[x]);
-      } else if (next.estimated) {
-        to[x] = estimated_quotient(divisor[x], dividend[x]);
-      } else if (divides_in_small_groups && __builtin_isnan(divisor[x])) {
-        to[x] = quiet_nan;
-      } else {
-        to[x] = dividend[x] / divisor[x];
-      }
-    }
-  }
-  return by_zero;
-}
 
 constexpr int root_block = cpu == ruk_cpu_avx ? 32 : 16;
 

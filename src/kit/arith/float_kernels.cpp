@@ -1,0 +1,61 @@
+// The kernels of quotients and roots that are the same at every level.
+#include "kit/arith/quotient_rules.h"
+#include "kit/arith/root_rules.h"
+#include "kit/core/control.h"
+
+namespace LEVEL {
+namespace {
+
+ruk_status divide_constant(const float* source, const float* value, float* destination,
+                           int length) {
+  const float dividends[] = {*value, *value, *value, *value};
+  bool by_zero = false;
+  for (ptrdiff_t x = 0; x < length;) {
+    // A 0 in one half of a block of eight leaves the other half estimated.
+    const group next = next_quotients(length - x, destination + x, dividends, source + x);
+    const ptrdiff_t count = min<ptrdiff_t>(next.count, 4);
+    by_zero |= divide_row(count, destination + x, dividends, source + x);
+    x += count;
+  }
+  return by_zero ? rukStsDivByZero : rukStsNoErr;
+}
+
+template <class T>
+ruk_status divide_complex(const ruk_complex<T>* divisor, const ruk_complex<T>* dividend,
+                          ruk_complex<T>* destination, int length) {
+  bool by_zero = false;
+  for (ptrdiff_t x = 0; x < length; x++) {
+    const auto [re, im] = divisor[x];
+    const auto [a, b] = dividend[x];
+    const T square = re * re + im * im;
+    const T reciprocal = square == 0 ? T(quiet_nan) : 1 / square;
+    by_zero |= square == 0;
+    destination[x] = {(re * a + im * b) * reciprocal, (re * b - im * a) * reciprocal};
+  }
+  return by_zero ? rukStsDivByZero : rukStsNoErr;
+}
+
+ruk_status take_roots(const double* source, double* destination, int length) {
+  return with_control({.restored = invalid_flag}, [=] {
+    bool negative = false;
+    const auto root = [&](double x) {
+      negative |= x < 0;
+      return __builtin_sqrt(x);
+    };
+    map(length, 1, root, rows(destination, 0), rows(source, 0));
+    return negative ? rukStsSqrtNegArg : rukStsNoErr;
+  });
+}
+
+void take_complex_roots(const ruk_complex<double>* source, ruk_complex<double>* destination,
+                        int length) {
+  for (ptrdiff_t x = 0; x < length; x++) {
+    destination[x] = complex_root(source[x], source[x].im < 0);
+  }
+}
+
+}  // namespace
+}  // namespace LEVEL
+
+#define KIT_DEFINE_KERNELS
+#include "kit/arith/float_kernels.h"
