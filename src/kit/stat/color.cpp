@@ -6,8 +6,8 @@
 #include "kit/core/checks.h"
 #include "kit/core/control.h"
 #include "kit/core/level.h"
-#include "kit/core/rounding.h"
 #include "kit/core/rows.h"
+#include "kit/stat/color_rules.h"
 
 namespace LEVEL {
 namespace {
@@ -26,32 +26,15 @@ bool all_planes(T* const*... planes) {
   return ((planes[0] && planes[1] && planes[2]) && ...);
 }
 
-int16_t weighted(const float (&weights)[4], float a, float b, float c) {
-  const float first = weights[0] * a + weights[3];
-  const float second = weights[1] * b;
-  const float third = weights[2] * c;
-  const float sum = is_baseline ? (first + second) + third : first + (second + third);
-  return pixel_by_mode<int16_t>(sum);
-}
-
 void transform(const int16_t* const src[3], int srcStep, int16_t* const dst[3], int dstStep,
                ruk_size roi, const float matrix[3][4]) {
-  float weights[3][4];  // a copy, which no store to a plane can change
-  std::memcpy(weights, matrix, sizeof weights);
+  color_matrix weights;
+  std::memcpy(&weights, matrix, sizeof weights);
   for (int y = 0; y < roi.height; y++) {
-    const element<const int16_t>* from[3];
-    element<int16_t>* to[3];
-    for (int k = 0; k < 3; k++) {
-      from[k] = rows(src[k], srcStep)[y];
-      to[k] = rows(dst[k], dstStep)[y];
-    }
-#pragma GCC ivdep
-    for (int x = 0; x < roi.width; x++) {
-      const float a = from[0][x];
-      const float b = from[1][x];
-      const float c = from[2][x];
-      for (int k = 0; k < 3; k++) to[k][x] = weighted(weights[k], a, b, c);
-    }
+    const auto from = [=](int k) { return rows(src[k], srcStep)[y]; };
+    const auto to = [=](int k) { return rows(dst[k], dstStep)[y]; };
+    transform_row<1, int16_t>(roi.width, {to(0), to(1), to(2)}, {from(0), from(1), from(2)},
+                              weights);
   }
 }
 
