@@ -5,25 +5,19 @@
 
 #include "kit/core/checks.h"
 #include "kit/core/control.h"
+#include "kit/core/convert_rules.h"
 #include "kit/core/level.h"
 #include "kit/core/pack.h"
+#include "kit/core/ramp.h"
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"
 
 namespace LEVEL {
 namespace {
 
-// Between integers, and from integers to floats: the same value, saturated where it does not fit.
 template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
 void keep_value(rows<const S> src, rows<D> dst, ruk_size roi, int channels = 1) {
-  const auto value = [](S x) {
-    if constexpr (std::is_integral_v<D>) {
-      return saturate<D>(int32_t(x));
-    } else {
-      return D(x);
-    }
-  };
-  map<traffic>(ptrdiff_t(roi.width) * channels, roi.height, value, dst, src);
+  map<traffic>(ptrdiff_t(roi.width) * channels, roi.height, same_value<S, D>, dst, src);
 }
 
 template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
@@ -44,7 +38,6 @@ ruk_status convert(const S* src, int srcStep, D* dst, int dstStep, ruk_size roi,
   return rukStsNoErr;
 }
 
-// All 65536 values of the source onto 0 to 255.
 template <class S>
 ruk_status scale_to_8u(const S* src, int srcStep, uint8_t* dst, int dstStep, ruk_size roi,
                        ruk_hint hint) {
@@ -52,28 +45,11 @@ ruk_status scale_to_8u(const S* src, int srcStep, uint8_t* dst, int dstStep, ruk
   const rows to(dst, dstStep);
   if (ruk_status status = check_images<steps::positive>(roi, from, to)) return status;
   if (hint == ruk_hint_accurate) {
-    // (x + 128) / 257, the nearest integer to x / 257
-    const auto nearest = [](S x) { return uint8_t(uint32_t(x - lowest<S> + 128) * 65281 >> 24); };
-    map(roi.width, roi.height, nearest, to, from);
+    map(roi.width, roi.height, to_8u_nearest<S>, to, from);
   } else {
-    const auto fast = [](S x) {
-      const int from_zero = x - lowest<S>;
-      return uint8_t((from_zero - (from_zero >> 8) + 128) >> 8);
-    };
-    map<ruk_traffic_scale_to_8u>(roi.width, roi.height, fast, to, from);
+    map<ruk_traffic_scale_to_8u>(roi.width, roi.height, to_8u_fast<S>, to, from);
   }
   return rukStsNoErr;
-}
-
-// value / 2^shift, rounded by the mode. Wide holds one bit more than the shift.
-template <class Wide>
-Wide shift_right(Wide value, int shift, ruk_round_mode mode) {
-  if (mode == ruk_round_nearest_even) return round_half_even(value, shift);
-  using Magnitude = std::make_unsigned_t<Wide>;
-  const Magnitude magnitude = value < 0 ? -Magnitude(value) : Magnitude(value);
-  const Magnitude half = mode == ruk_round_zero ? 0 : magnitude >> (shift - 1) & 1;
-  const Wide quotient = Wide((magnitude >> shift) + half);
-  return value < 0 ? -quotient : quotient;
 }
 
 template <class D>
@@ -257,42 +233,6 @@ ruk_status round_to_integer(rows<const S> src, rows<D> dst, ruk_size roi, ruk_ro
   with_control(is_baseline ? control_bits{} : nearest,
                [&] { each_row(roi.width, roi.height, row, dst, src); });
   return rukStsNoErr;
-}
-
-// Stores offset + i * slope. Level sse2 forms each element by itself; the others add up, one
-// element at a time to a 16-byte boundary and from there in four vectors, whose last bits are
-// others. An infinite slope leaves no sum to go on with.
-template <class Wide, class D, class Store>
-void ramp(element<D>* dst, ptrdiff_t length, Wide offset, Wide slope, Store store) {
-  const bool infinite = slope - slope != 0;
-  if (is_baseline || (infinite && std::is_integral_v<D>)) {
-    for (ptrdiff_t i = 0; i < length; i++) dst[i] = store(Wide(i) * slope + offset);
-    return;
-  }
-  constexpr int lanes = 16 / sizeof(Wide);
-  constexpr int block = 4 * lanes;
-  Wide term[lanes];
-  for (int lane = 0; lane < lanes; lane++) term[lane] = Wide(lane) * slope;
-  ptrdiff_t i = 0;
-  for (; i < length && reinterpret_cast<uintptr_t>(dst + i) % 16 != 0; i++) {
-    dst[i] = store(term[0] + offset);
-    for (Wide& t : term) t += slope;
-  }
-  Wide vector_step = slope + slope;
-  if (lanes == 4) vector_step += vector_step;
-  Wide value[block];
-  for (int k = 0; k < block; k++) {
-    value[k] = term[k % lanes] + offset;
-    term[k % lanes] += vector_step;
-  }
-  const Wide block_step = 4 * vector_step;
-  for (; length - i >= block; i += block) {
-    for (int k = 0; k < block; k++) {
-      dst[i + k] = store(value[k]);
-      value[k] += block_step;
-    }
-  }
-  for (Wide last = value[0]; i < length; i++, last += slope) dst[i] = store(last);
 }
 
 }  // namespace
