@@ -231,6 +231,7 @@ TEST(kit_move, refuses_borders_that_do_not_fit) {
       {src, 4, {4, 4}, dst, 8, {8, 8}, -1, 1, rukStsSizeErr},
       {src, 4, {4, 4}, dst, 8, {8, 8}, 1, 5, rukStsSizeErr},
       {src, 4, {4, 4}, dst, 8, {8, 8}, INT32_MAX, 1, rukStsSizeErr},
+      {src, 4, {4, 4}, dst, 8, {8, 8}, 1, INT32_MAX, rukStsSizeErr},
   };
   at_every_level([&](ruk_cpu_column) {
     for (const auto& c : calls) {
