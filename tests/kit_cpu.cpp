@@ -1,4 +1,4 @@
-// Levels, cache sizes and streaming, on processors made up for the purpose.
+// Levels, cache sizes, streaming and descriptions, on processors made up for the purpose.
 #include <map>
 #include <utility>
 
@@ -155,6 +155,57 @@ TEST(kit_cpu, large_calls_write_past_the_caches) {
     EXPECT_EQ(ruk_streams(call.traffic, call.cpu, call.moved, call.row, call.caches), call.streams)
         << "traffic " << call.traffic << ", level " << call.cpu << ", " << call.moved;
   }
+}
+
+TEST(kit_cpu, describes_a_processor) {
+  constexpr uint32_t htt = 1 << 28, em64t = 1 << 29, osxsave = 1 << 27, avx = 1 << 28;
+  leaves = {{{0, 0}, {4, 0, 0, 0}},
+            {{1, 0}, {0x0AB91CD5, 2 << 16, osxsave | avx, htt}},
+            {{2, 0}, {1, 2, 3, 4}},
+            {{4, 0}, {7 << 26, 0, 0, 0}},
+            {{0x80000000, 0}, {0x80000001, 0, 0, 0}},
+            {{0x80000001, 0}, {0, 0, 0, em64t}}};
+  state = 0;
+  ruk_cpu_info info = {};
+  info.reserved = 9;
+  ruk_get_cpu_info(&info, fake);
+  EXPECT_EQ(info.family, 0xCu);
+  EXPECT_EQ(info.stepping, 5u);
+  EXPECT_EQ(info.model, 0xDu);
+  EXPECT_EQ(info.type, 1u);
+  EXPECT_EQ(info.extFamily, 0xABu);
+  EXPECT_EQ(info.extModel, 9u);
+  EXPECT_EQ(info.cacheDescriptorsA, 1u);
+  EXPECT_EQ(info.cacheDescriptorsD, 4u);
+  EXPECT_EQ(info.coresPerPackage, 8);
+  EXPECT_EQ(info.reserved, 9);
+  EXPECT_TRUE(info.hasHtt && info.hasEm64t && info.hasAvx && info.hasOsxsave);
+  EXPECT_FALSE(info.hasMmx || info.hasSse3);
+
+  leaves[{0, 0}].eax = 3;
+  leaves[{1, 0}].ebx = 1 << 16;
+  leaves[{0x80000000, 0}].eax = 0x80000000;
+  ruk_get_cpu_info(&info, fake);
+  EXPECT_EQ(info.coresPerPackage, 1);
+  EXPECT_FALSE(info.hasHtt || info.hasEm64t);
+}
+
+TEST(kit_cpu, tells_single_features) {
+  uint64_t features = 0;
+  EXPECT_EQ(ruk_detect_cpu_features_zero_upper(&features), 1);
+  const struct {
+    int found;
+    ruk_cpu_feature feature;
+  } queries[] = {
+      {ruk_cpu_has_mmx(), ruk_feature_mmx},     {ruk_cpu_has_sse(), ruk_feature_sse},
+      {ruk_cpu_has_sse2(), ruk_feature_sse2},   {ruk_cpu_has_sse3(), ruk_feature_sse3},
+      {ruk_cpu_has_ssse3(), ruk_feature_ssse3}, {ruk_cpu_has_sse41(), ruk_feature_sse41},
+      {ruk_cpu_has_sse42(), ruk_feature_sse42}, {ruk_cpu_has_movbe(), ruk_feature_movbe},
+  };
+  for (const auto& query : queries) EXPECT_EQ(query.found, (features & query.feature) != 0);
+  // Every processor that runs this has these.
+  EXPECT_TRUE(ruk_cpu_has_tsc() && ruk_cpu_has_em64t() && ruk_cpu_has_daz());
+  EXPECT_GT(ruk_read_tsc(), 0u);
 }
 
 }  // namespace

@@ -7,6 +7,8 @@
 #include "kit/core/alloc.h"
 #include "kit/core/convert.h"
 #include "kit/core/cpu.h"
+#include "kit/core/cpu_info.h"
+#include "kit/core/float_environment.h"
 #include "kit/core/move.h"
 #include "kit/core/status.h"
 #include "kit/core/types.h"

@@ -53,4 +53,14 @@ struct cpu {
 };
 extern const cpu processor;
 
+uint64_t time_stamp();      // the processor's own count of its ticks
+uint32_t control_mask();    // the bits that its SSE control word has, or 0 where it does not say
+void clear_upper_halves();  // of the 256-bit registers, which the processor must have
+
+// The calling thread's x87 unit.
+uint16_t x87_control();
+void set_x87_control(uint16_t word);
+uint16_t x87_status();
+void clear_x87_exceptions();
+
 }  // namespace platform

@@ -50,4 +50,26 @@ __attribute__((target("xsave"))) static uint64_t extended_state() { return _xget
 
 const cpu processor = {identify, extended_state};
 
+uint64_t time_stamp() { return __rdtsc(); }
+
+uint32_t control_mask() {
+  alignas(16) uint32_t state[128] = {};
+  _fxsave(state);
+  return state[7];
+}
+
+__attribute__((target("avx"))) void clear_upper_halves() { _mm256_zeroupper(); }
+
+uint16_t x87_control() {
+  uint16_t word;
+  asm volatile("fnstcw %0" : "=m"(word));
+  return word;
+}
+
+void set_x87_control(uint16_t word) { asm volatile("fldcw %0" : : "m"(word)); }
+
+uint16_t x87_status() { return __builtin_ia32_fnstsw(); }
+
+void clear_x87_exceptions() { __builtin_ia32_fnclex(); }
+
 }  // namespace platform

@@ -240,12 +240,12 @@ ruk_status ruk_get_cpu_features(uint64_t* features, cpu_registers* registers) {
 
 ruk_cache_sizes ruk_cache_sizes_of(const platform::cpu& cpu) {
   const uint32_t highest_leaf = cpu.identify(0, 0).eax;
-  if (!is_makers_own(cpu) || highest_leaf < 2) return {rukStsNotSupportedCpu, 0, 0, 1};
+  const bool has_list = highest_leaf >= 4;
+  const int32_t cores = has_list ? int32_t(cpu.identify(4, 0).eax >> 26) + 1 : 1;
+  if (!is_makers_own(cpu) || highest_leaf < 2) return {rukStsNotSupportedCpu, 0, 0, cores};
   const int32_t described = described_cache(cpu);
   constexpr int32_t smallest_probed = 512 << 10;
-  const bool has_list = highest_leaf >= 4;
   const int32_t largest = has_list ? listed_cache(cpu) : described;
-  const int32_t cores = has_list ? int32_t(cpu.identify(4, 0).eax >> 26) + 1 : 1;
   return {largest > 0 ? rukStsNoErr : rukStsUnknownCacheSize, std::max(largest, 0),
           described >= smallest_probed ? described : 0, cores};
 }
