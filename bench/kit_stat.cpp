@@ -100,6 +100,46 @@ void sum_32f(benchmark::State& state, ruk_hint hint) {
 BENCHMARK_CAPTURE(sum_32f, fast, ruk_hint_fast);
 BENCHMARK_CAPTURE(sum_32f, accurate, ruk_hint_accurate);
 
+// Times a function of a tile, whose results follow the region.
+template <class T>
+void statistic(benchmark::State& state, auto function, auto... results) {
+  const std::vector<T> src = picture<T>(tile);
+  measure(state, tile, [&] { function(src.data(), tile.width * sizeof(T), tile, &results...); });
+}
+void max_8u(benchmark::State& state) { statistic<uint8_t>(state, ruk_max_8u_c1, uint8_t()); }
+void max_16u(benchmark::State& state) { statistic<uint16_t>(state, ruk_max_16u_c1, uint16_t()); }
+void min_16s(benchmark::State& state) { statistic<int16_t>(state, ruk_min_16s_c1, int16_t()); }
+void sum_8u(benchmark::State& state) { statistic<uint8_t>(state, ruk_sum_8u_c1, 0.); }
+void sum_16u(benchmark::State& state) { statistic<uint16_t>(state, ruk_sum_16u_c1, 0.); }
+void mean_16s(benchmark::State& state) { statistic<int16_t>(state, ruk_mean_16s_c1, 0.); }
+void mean_std_dev_8u(benchmark::State& state) {
+  statistic<uint8_t>(state, ruk_mean_std_dev_8u_c1, 0., 0.);
+}
+BENCHMARK(max_8u);
+BENCHMARK(max_16u);
+BENCHMARK(min_16s);
+BENCHMARK(sum_8u);
+BENCHMARK(sum_16u);
+BENCHMARK(mean_16s);
+BENCHMARK(mean_std_dev_8u);
+
+template <class T>
+void norm_diff_inf(benchmark::State& state, auto function) {
+  const std::vector<T> src = picture<T>(tile);
+  const std::vector<T> other(src.rbegin(), src.rend());
+  constexpr int step = tile.width * sizeof(T);
+  double norm;
+  measure(state, tile, [&] { function(src.data(), step, other.data(), step, tile, &norm); });
+}
+void norm_diff_inf_8u(benchmark::State& state) {
+  norm_diff_inf<uint8_t>(state, ruk_norm_diff_inf_8u_c1);
+}
+void norm_diff_inf_16u(benchmark::State& state) {
+  norm_diff_inf<uint16_t>(state, ruk_norm_diff_inf_16u_c1);
+}
+BENCHMARK(norm_diff_inf_8u);
+BENCHMARK(norm_diff_inf_16u);
+
 void color_420_to_422_and_back(benchmark::State& state) {
   constexpr int step = full_hd.width;
   std::vector<uint8_t> frame = picture<uint8_t>(full_hd, 2);

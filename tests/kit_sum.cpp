@@ -1,4 +1,4 @@
-// Sums and norms of float vectors.
+// Sums, means, dot products and norms of float vectors.
 #include <array>
 #include <bit>
 #include <cmath>
@@ -8,8 +8,9 @@
 
 namespace {
 
-// The accurate sum, the fast sum, the norm, and the norm of the difference from `other`.
-using reductions = std::array<float, 4>;
+// The accurate sum, the fast sum, the norm, the norm of the difference from `other`, the mean and
+// the dot product with `other`.
+using reductions = std::array<float, 6>;
 
 // The values are put `offset` bytes after a multiple of 32.
 reductions reduce(const std::vector<float>& values, const std::vector<float>& other, int offset) {
@@ -23,6 +24,8 @@ reductions reduce(const std::vector<float>& values, const std::vector<float>& ot
   EXPECT_EQ(ruk_sum_32f(src, length, &found[1], ruk_hint_fast), rukStsNoErr);
   EXPECT_EQ(ruk_norm_l2_32f(src, length, &found[2]), rukStsNoErr);
   EXPECT_EQ(ruk_norm_diff_l2_32f(src, other.data(), length, &found[3]), rukStsNoErr);
+  EXPECT_EQ(ruk_mean_32f(src, length, &found[4], ruk_hint_fast), rukStsNoErr);
+  EXPECT_EQ(ruk_dot_prod_32f(other.data(), src, length, &found[5]), rukStsNoErr);
   return found;
 }
 
@@ -49,7 +52,8 @@ TEST(kit_sum, takes_every_element_once) {
       squares += x * x;
       differences += (x + 1) * (x + 1);
     }
-    const reductions expected = {sum, sum, std::sqrt(squares), std::sqrt(differences)};
+    const reductions expected = {sum,          sum, std::sqrt(squares), std::sqrt(differences),
+                                 sum / length, -sum};
     at_every_level([&](ruk_cpu_column) {
       EXPECT_EQ(reduce(values, other, offset), expected) << length << " at " << offset;
     });
@@ -68,12 +72,14 @@ std::vector<float> cancelling(int length) {
 }
 
 TEST(kit_sum, keeps_the_order_of_each_level) {
-  using digests = std::array<uint32_t, 4>;  // of the bits of all results, for each reduction
-  constexpr digests sse2 = {0x3AC0BD49, 0xDDBAD275, 0x66B8F6F5, 0xA38CFB50};
-  constexpr digests sse3 = {0x13A27F6D, 0x3E341E5E, 0xB6A9DC50, 0xB83416E9};
-  constexpr digests avx = {0xFBF57587, 0xFE785C08, 0xB6A9DC50, 0xB83416E9};
-  constexpr digests avx2 = {0x97D44AAF, 0x70E27138, 0xB6A9DC50, 0xB83416E9};
-  constexpr digests expected[] = {sse2, sse3, sse3, sse3, sse3, avx, avx2};
+  using digests = std::array<uint32_t, 6>;  // of the bits of all results, for each reduction
+  constexpr digests sse2 = {0x3AC0BD49, 0xDDBAD275, 0x66B8F6F5, 0xA38CFB50, 0x4A870600, 0x85D41F7A};
+  constexpr digests sse3 = {0x13A27F6D, 0x3E341E5E, 0xB6A9DC50, 0xB83416E9, 0x7BA3E192, 0x0DC535BA};
+  constexpr digests ssse3 = {0x13A27F6D, 0x3E341E5E, 0xB6A9DC50,
+                             0xB83416E9, 0x7BA3E192, 0x67BC3C91};
+  constexpr digests avx = {0xFBF57587, 0xFE785C08, 0xB6A9DC50, 0xB83416E9, 0x7883C490, 0x67BC3C91};
+  constexpr digests avx2 = {0x97D44AAF, 0x70E27138, 0xB6A9DC50, 0xB83416E9, 0x24C76C33, 0x5248B1BF};
+  constexpr digests expected[] = {sse2, sse3, ssse3, ssse3, ssse3, avx, avx2};
   at_every_level([&](ruk_cpu_column cpu) {
     digests found = {};
     for_lengths_and_offsets([&](int length, int offset) {
@@ -81,7 +87,8 @@ TEST(kit_sum, keeps_the_order_of_each_level) {
       std::vector<float> tenths = values;
       for (float& x : tenths) x *= 0.1f;
       const reductions results = reduce(values, tenths, offset);
-      for (int k = 0; k < 4; k++) found[k] = found[k] * 31 + std::bit_cast<uint32_t>(results[k]);
+      for (size_t k = 0; k < found.size(); k++)
+        found[k] = found[k] * 31 + std::bit_cast<uint32_t>(results[k]);
     });
     EXPECT_EQ(found, expected[cpu]);
   });
@@ -90,7 +97,7 @@ TEST(kit_sum, keeps_the_order_of_each_level) {
 TEST(kit_sum, squares_in_double_precision_only_at_the_lowest_level) {
   at_every_level([](ruk_cpu_column cpu) {
     const float norm = cpu == ruk_cpu_sse2 ? 1e20f : INFINITY;
-    EXPECT_EQ(reduce({-1e20f}, {0}, 0), (reductions{-1e20f, -1e20f, norm, norm}));
+    EXPECT_EQ(reduce({-1e20f}, {0}, 0), (reductions{-1e20f, -1e20f, norm, norm, -1e20f, 0}));
   });
 }
 
@@ -102,6 +109,10 @@ TEST(kit_sum, checks_pointers_before_the_length) {
   EXPECT_EQ(ruk_norm_l2_32f(&x, -1, &x), rukStsSizeErr);
   EXPECT_EQ(ruk_norm_diff_l2_32f(&x, nullptr, 0, &x), rukStsNullPtrErr);
   EXPECT_EQ(ruk_norm_diff_l2_32f(&x, &x, 0, &x), rukStsSizeErr);
+  EXPECT_EQ(ruk_mean_32f(&x, 0, nullptr, ruk_hint_none), rukStsNullPtrErr);
+  EXPECT_EQ(ruk_mean_32f(&x, 0, &x, ruk_hint_none), rukStsSizeErr);
+  EXPECT_EQ(ruk_dot_prod_32f(&x, nullptr, 0, &x), rukStsNullPtrErr);
+  EXPECT_EQ(ruk_dot_prod_32f(&x, &x, 0, &x), rukStsSizeErr);
   EXPECT_EQ(x, 1);
 }
 

@@ -25,6 +25,7 @@
 #include "kit/stat/histogram.h"
 #include "kit/stat/logical.h"
 #include "kit/stat/lut.h"
+#include "kit/stat/statistics.h"
 #include "kit/stat/sum.h"
 #include "kit/stat/threshold.h"
 #include "kit/warp/warp.h"

@@ -14,18 +14,26 @@
 namespace LEVEL {
 namespace {
 
+struct addition {
+  static constexpr auto join = [](auto a, auto b) { return a + b; };
+};
+// Once the numbers are joined, one that is not a number counts only if it came last.
+struct maximum {
+  static constexpr auto join = [](auto a, auto b) { return a > b ? a : b; };
+};
+
 // Adds the terms from `next` up to `end` to a sum, one after the other.
-template <class Real, class Term>
+template <class Operation = addition, class Real, class Term>
 Real running_sum(Real sum, Term term, ptrdiff_t next, ptrdiff_t end) {
   for (; next < end; next++) {
-    sum += term(next);
+    sum = Operation::join(sum, Real(term(next)));
     asm("" : "+x"(sum));  // or the compiler makes the terms in vectors, only to take these apart
   }
   return sum;
 }
 
-// Partial sums side by side.
-template <class Real, int Count>
+// Partial sums side by side, or partial maxima.
+template <class Real, int Count, class Operation = addition>
 struct lanes {
   Real lane[Count] = {};
 
@@ -34,12 +42,13 @@ struct lanes {
   template <int Group, int... Smaller, class Term>
   ptrdiff_t add(Term term, ptrdiff_t next, ptrdiff_t end) {
     if constexpr (Group == 1) {
-      lane[0] = running_sum(lane[0], term, next, end);
+      lane[0] = running_sum<Operation>(lane[0], term, next, end);
       next = max(next, end);
     } else {
       // Whole registers are spelled out: from single lanes the compiler does not find them.
       constexpr int used = min(Group, Count);
-      constexpr int width = min<int>(used, (has_wide_floats ? 32 : 16) / sizeof(Real));
+      constexpr int power_of_two = used & -used;
+      constexpr int width = min<int>(power_of_two, (has_wide_floats ? 32 : 16) / sizeof(Real));
       typedef Real vector __attribute__((vector_size(width * sizeof(Real))));
       vector sums[used / width];
       std::memcpy(sums, lane, sizeof sums);
@@ -47,7 +56,8 @@ struct lanes {
         for (int first = 0; first < Group; first += width) {
           vector terms = {};
           for (int j = 0; j < width; j++) terms[j] = term(next + first + j);
-          sums[first % used / width] += terms;
+          vector& sum = sums[first % used / width];
+          sum = Operation::join(sum, terms);
         }
       }
       std::memcpy(lane, sums, sizeof sums);
@@ -58,12 +68,14 @@ struct lanes {
 
   // Adds the upper half of the lanes to the lower one until `Left` remain.
   template <int Left>
-  lanes<Real, Left> folded() const {
+  lanes<Real, Left, Operation> folded() const {
     if constexpr (Count == Left) {
       return *this;
     } else {
-      lanes<Real, Count / 2> half;
-      for (int j = 0; j < Count / 2; j++) half.lane[j] = lane[j] + lane[j + Count / 2];
+      lanes<Real, Count / 2, Operation> half;
+      for (int j = 0; j < Count / 2; j++) {
+        half.lane[j] = Operation::join(lane[j], lane[j + Count / 2]);
+      }
       return half.template folded<Left>();
     }
   }
@@ -86,11 +98,12 @@ struct lanes {
   Real total() const { return folded<1>().lane[0]; }
 };
 
-// How many floats lie before the next multiple of `boundary` bytes. Floats at no multiple of their
-// size never meet one: their head is longer than any vector.
-inline ptrdiff_t head_length(const void* floats, int boundary) {
-  const uintptr_t bytes = -reinterpret_cast<uintptr_t>(floats) % boundary;
-  return bytes % sizeof(float) == 0 ? bytes / sizeof(float) : INT32_MAX;
+// How many elements lie before the next multiple of `boundary` bytes. Elements at no multiple of
+// their size never meet one: their head is longer than any vector.
+template <class Element = float>
+ptrdiff_t head_length(const void* elements, int boundary) {
+  const uintptr_t bytes = -reinterpret_cast<uintptr_t>(elements) % boundary;
+  return bytes % sizeof(Element) == 0 ? bytes / sizeof(Element) : INT32_MAX;
 }
 
 // Where a level heeds the address of a sum's terms, it does so from this many on.

@@ -7,6 +7,7 @@
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"
+#include "kit/stat/histogram_bins.h"
 
 namespace LEVEL {
 namespace {
@@ -92,15 +93,11 @@ void count_by_value(rows<const T> src, ruk_size roi, uint8_t* buffer, bins out) 
 
 // Counts straight into bins of one whole width, of which only the outer levels are read.
 void count_by_bin(rows<const uint16_t> src, ruk_size roi, bins out) {
-  const int64_t first = out.levels[0];
-  const int64_t span = out.span();
-  const uint32_t bin_width = span / out.count;
   std::memset(out.hist, 0, out.count * sizeof(uint32_t));
+  const uniform_bins uniform = {out.hist, out.levels[0], out.levels[out.count],
+                                uint32_t(out.span() / out.count)};
   for (int y = 0; y < roi.height; y++) {
-    for (int x = 0; x < roi.width; x++) {
-      const int64_t distance = src[y][x] - first;
-      if (distance >= 0 && distance < span) out.hist[uint32_t(distance) / bin_width]++;
-    }
+    for (int x = 0; x < roi.width; x++) uniform.count(src[y][x]);
   }
 }
 

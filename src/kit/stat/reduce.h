@@ -1,0 +1,84 @@
+// Reductions: the elements of images joined to one integer for each channel.
+#pragma once
+
+#include <type_traits>
+
+#include "kit/core/rounding.h"
+#include "kit/core/rows.h"
+
+namespace LEVEL {
+namespace {
+
+// A reduction joins the terms of a piece of a row in the type `part`, which fills the registers
+// best, and these parts in the type `whole`.
+template <class T>
+struct least {
+  using part = T;
+  using whole = T;
+  static constexpr T start = highest<T>;
+  static constexpr ptrdiff_t piece = highest<int32_t>;
+  static constexpr auto join = [](T a, T b) { return min(a, b); };
+};
+
+template <class T>
+struct greatest : least<T> {
+  static constexpr T start = lowest<T>;
+  static constexpr auto join = [](T a, T b) { return max(a, b); };
+};
+
+// Of terms whose magnitude is at most `most`.
+template <int64_t most>
+struct sum {
+  using part = std::conditional_t<most <= highest<uint16_t>, int32_t, int64_t>;
+  using whole = int64_t;
+  static constexpr part start = 0;
+  static constexpr ptrdiff_t piece = highest<part> / most;
+  static constexpr auto join = [](auto a, auto b) { return a + b; };
+};
+
+template <class T>
+constexpr int64_t largest_magnitude = max<int64_t>(highest<T>, -int64_t(lowest<T>));
+template <class T>
+using sum_of = sum<largest_magnitude<T>>;
+template <class T>
+using sum_of_squares = sum<largest_magnitude<T> * largest_magnitude<T>>;
+
+// Terms, to be joined.
+constexpr auto itself = [](auto x) { return x; };
+constexpr auto square = [](auto x) { return x * x; };
+
+// Each byte, as its distance from a 0 that the compiler does not know: for a sum of distances there
+// is an instruction.
+inline auto byte_itself() {
+  uint8_t zero = 0;
+  asm("" : "+r"(zero));
+  return [=](uint8_t x) { return __builtin_abs(x - zero); };
+}
+
+// Joins term(elements...) of every pixel, channel by channel.
+template <layout pixels, class Reduction, class Term, class... S>
+auto reduce_channels(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>... src) {
+  using whole = typename Reduction::whole;
+  auto results = per_channel<pixels>(whole(Reduction::start));
+  const auto row = [&](ptrdiff_t length, const element<S>*... from) {
+    for (int c = 0; c < pixels.channels; c++) {
+      for (ptrdiff_t x = c; x < length;) {
+        const ptrdiff_t end = min(length, x + Reduction::piece * pixels.stride);
+        typename Reduction::part joined = Reduction::start;
+        for (; x < end; x += pixels.stride) joined = Reduction::join(joined, term(from[x]...));
+        results.channel[c] = Reduction::join(whole(results.channel[c]), whole(joined));
+      }
+    }
+  };
+  each_row(width * pixels.stride, height, row, src...);
+  return results;
+}
+
+// The same for images of one channel.
+template <class Reduction, class Term, class... S>
+auto reduce(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>... src) {
+  return reduce_channels<c1, Reduction>(width, height, term, src...).channel[0];
+}
+
+}  // namespace
+}  // namespace LEVEL
