@@ -43,9 +43,31 @@ using sum_of = sum<largest_magnitude<T>>;
 template <class T>
 using sum_of_squares = sum<largest_magnitude<T> * largest_magnitude<T>>;
 
+template <class First, class Second>
+struct pair {
+  First first;
+  Second second;
+
+  template <class A, class B>
+  constexpr operator pair<A, B>() const {
+    return {A(first), B(second)};
+  }
+};
+
+// Two reductions in one pass, whose terms are pairs.
+template <class First, class Second>
+struct both {
+  using part = pair<typename First::part, typename Second::part>;
+  using whole = pair<typename First::whole, typename Second::whole>;
+  static constexpr part start = {First::start, Second::start};
+  static constexpr ptrdiff_t piece = min(First::piece, Second::piece);
+  static constexpr auto join = []<class T>(T a, T b) {
+    return T{First::join(a.first, b.first), Second::join(a.second, b.second)};
+  };
+};
+
 // Terms, to be joined.
 constexpr auto itself = [](auto x) { return x; };
-constexpr auto square = [](auto x) { return x * x; };
 
 // Each byte, as its distance from a 0 that the compiler does not know: for a sum of distances there
 // is an instruction.
@@ -78,6 +100,12 @@ auto reduce_channels(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>
 template <class Reduction, class Term, class... S>
 auto reduce(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>... src) {
   return reduce_channels<c1, Reduction>(width, height, term, src...).channel[0];
+}
+
+// The sum of the pixels, and that of their squares.
+inline auto sum_and_squares(rows<const uint8_t> src, ruk_size roi) {
+  const auto term = [](int x) { return pair{x, x * x}; };
+  return reduce<both<sum_of<uint8_t>, sum_of_squares<uint8_t>>>(roi.width, roi.height, term, src);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Statistics of images: each is one or two reductions.
+// Statistics of images: each is a reduction.
 #include "kit/stat/statistics.h"
 
 #include "kit/arith/unscaled_rules.h"
@@ -68,12 +68,11 @@ ruk_status ruk_mean_std_dev_8u_c1(const uint8_t* src, int srcStep, ruk_size roi,
                                   double* stdDev) {
   const rows from(src, srcStep);
   if (ruk_status status = check_images<steps::covering>(roi, from)) return status;
+  const auto [sum, squares] = sum_and_squares(from, roi);
   const double count = pixel_count(roi);
-  const double average =
-      reduce<sum_of<uint8_t>>(roi.width, roi.height, byte_itself(), from) / count;
+  const double average = sum / count;
   if (mean) *mean = average;
   if (stdDev) {
-    const double squares = reduce<sum_of_squares<uint8_t>>(roi.width, roi.height, square, from);
     *stdDev = __builtin_sqrt(__builtin_fabs(multiply_add(-average, average, squares / count)));
   }
   return rukStsNoErr;

@@ -27,8 +27,13 @@ void extreme_of_row(const T* src, uint32_t len, T* extreme) {
 
 template <layout pixels, class T>
 void extremes(const T* src, int srcStep, uint32_t width, uint32_t height, T* min, T* max) {
-  reduce_to<pixels, least<T>>(min, rows(src, srcStep), width, height);
-  reduce_to<pixels, greatest<T>>(max, rows(src, srcStep), width, height);
+  const auto twice = [](T x) { return pair{x, x}; };
+  const auto found = reduce_channels<pixels, both<least<T>, greatest<T>>>(width, height, twice,
+                                                                          rows(src, srcStep));
+  for (int c = 0; c < pixels.channels; c++) {
+    min[c] = found.channel[c].first;
+    max[c] = found.channel[c].second;
+  }
 }
 
 template <layout pixels, class T>
@@ -55,8 +60,9 @@ void sums(const T* src, int srcStep, uint32_t width, uint32_t height, double* su
 }
 
 void sum_and_squares(const uint8_t* src, int srcStep, ruk_size roi, double* sum, double* sumSq) {
-  sums<c1>(src, srcStep, roi.width, roi.height, sum);
-  *sumSq = reduce<sum_of_squares<uint8_t>>(roi.width, roi.height, square, rows(src, srcStep));
+  const auto found = sum_and_squares(rows(src, srcStep), roi);
+  *sum = found.first;
+  *sumSq = found.second;
 }
 
 template <class T>
