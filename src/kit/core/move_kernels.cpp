@@ -39,8 +39,7 @@ void copy_masked(const T* src, T* dst, uint32_t n, const uint8_t* mask) {
 
 template <class T>
 void copy_colors(const T* src, T* dst, uint32_t n) {
-  const auto same = [](T sample) { return sample; };
-  map_elements<ac4>(n, 1, same, rows(dst, 0), rows(src, 0));
+  map_elements<ac4>(n, 1, itself, rows(dst, 0), rows(src, 0));
 }
 
 template <layout from, layout to, class T>

@@ -10,7 +10,7 @@ namespace {
 
 template <class T>
 void real_ramp(T* dst, int len, const T* offset, const T* slope) {
-  ramp<T, T>(dst, len, *offset, *slope, [](T value) { return value; });
+  ramp<T, T>(dst, len, *offset, *slope, itself);
 }
 
 // Unsigned numbers of 16 and 32 bits are made as signed ones, half a range lower, where the last

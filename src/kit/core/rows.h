@@ -117,6 +117,9 @@ void each_row(ptrdiff_t width, ptrdiff_t height, Body body, rows<D> dst, rows<co
   if (streams) _mm_sfence();
 }
 
+// The rule that keeps an element as it is.
+constexpr auto itself = [](auto x) { return x; };
+
 // Stores rule(from...) for every element of a region. Each element is read before it is written,
 // so a source may be the destination itself.
 template <ruk_traffic traffic = ruk_traffic_kept, class Rule, class D, class... S>

@@ -66,11 +66,8 @@ struct both {
   };
 };
 
-// Terms, to be joined.
-constexpr auto itself = [](auto x) { return x; };
-
-// Each byte, as its distance from a 0 that the compiler does not know: for a sum of distances there
-// is an instruction.
+// The term of a byte: its distance from a 0 that the compiler does not know. For a sum of distances
+// there is an instruction.
 inline auto byte_itself() {
   uint8_t zero = 0;
   asm("" : "+r"(zero));

@@ -83,15 +83,6 @@ void sum_16sc(const ruk_complex<int16_t>* src, double* sum, int64_t len) {
   reduce_to<parts, sum_of<int16_t>>(sum, rows(reinterpret_cast<const int16_t*>(src), 0), len, 1);
 }
 
-int32_t scale_sum(const double* src, int scale) {
-  const int64_t exponent = clamp<int64_t>(1023 - int64_t(scale), 0, 2047);
-  const double scaled = *src * __builtin_bit_cast(double, exponent << 52);
-  return int_by_mode(min<double>(scaled, highest<int32_t>));
-}
-void scale_complex_sum(const double* src, int32_t* dst, int scale) {
-  for (int part = 0; part < 2; part++) dst[part] = scale_sum(src + part, scale);
-}
-
 // The norms, of magnitudes that 16 bits hold.
 struct norm_inf : greatest<int32_t> {
   static constexpr auto term = [](int32_t x) { return __builtin_abs(x); };

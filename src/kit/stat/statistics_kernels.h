@@ -114,14 +114,6 @@ KIT_KERNEL(ruk_sum_16u_kernel, sum_16u_kernel, sum_16u);
 KIT_KERNEL(ruk_sum_16s_kernel, sum_16s_kernel, sum_16s);
 KIT_KERNEL(ruk_sum_16sc_kernel, sum_16sc_kernel, sum_16sc);
 
-// Such a sum times 2^-scale, rounded in the thread's mode and saturated. 2^-scale is 0 from 1023 on
-// and infinity from -1024 down; what is not a number gives the lowest integer.
-using sum_scale_kernel = int32_t(const double* src, int scale);
-using sum_scale_complex_kernel = void(const double* src, int32_t* dst, int scale);
-
-KIT_KERNEL(ruk_sum_scale_64f32s_kernel, sum_scale_kernel, scale_sum);
-KIT_KERNEL(ruk_sum_scale_64fc32sc_kernel, sum_scale_complex_kernel, scale_complex_sum);
-
 // Norms of a vector: the greatest magnitude (inf), the sum of the magnitudes (l1), which wraps
 // modulo 2^32, and the sum of the squares (l2), without a root.
 template <class Norm>

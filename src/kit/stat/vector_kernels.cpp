@@ -95,6 +95,18 @@ void accurate_sum_32fc(const ruk_complex<float>* src, int64_t len, double* sum) 
   store_parts(accurate_sums(parts_of<float>(src), 2 * len, 0), false, sum);
 }
 
+int32_t scaled(double sum, double factor) {
+  return int_by_mode(min<double>(sum * factor, highest<int32_t>));
+}
+
+int32_t scale_sum(const double* src, int scale) {
+  const int64_t exponent = clamp<int64_t>(1023 - int64_t(scale), 0, 2047);
+  return scaled(*src, __builtin_bit_cast(double, exponent << 52));
+}
+void scale_complex_sum(const double* src, int32_t* dst, int scale) {
+  for (int part = 0; part < 2; part++) dst[part] = scale_sum(src + part, scale);
+}
+
 // Term j of a group goes to lane j mod `lanes`, and what is left after the last whole group to the
 // lane `rest`. At the end the lanes are paired as vectors of `width`.
 struct dot_order {
@@ -121,7 +133,6 @@ auto dot_product(const A* src1, const B* src2, int len) {
     all.lane[order.rest] = running_sum(all.lane[order.rest], term, next, len);
     return all.template paired<order.width>().total();
   };
-  const auto itself = [](auto x) { return x; };
   if constexpr (std::is_class_v<A>) {
     return ruk_complex<Real>{sum(re, re) - sum(im, im), sum(im, re) + sum(re, im)};
   } else if constexpr (std::is_class_v<B>) {
@@ -152,10 +163,6 @@ void dot_64f(const double* src1, const double* src2, int len, double* dotProd) {
     all.add<6, 1>(product, next, len);
   }
   *dotProd = all.paired<2>().total();
-}
-
-int32_t scaled(double sum, double scale) {
-  return int_by_mode(min<double>(sum * scale, highest<int32_t>));
 }
 
 template <class A, class B, class Result>

@@ -43,6 +43,14 @@ KIT_KERNEL(ruk_sum_64fc_kernel, vector_sum_kernel<ruk_complex<double>>, sum_64fc
 KIT_KERNEL(ruk_sum_32fc_fast_kernel, vector_sum_kernel<ruk_complex<float>>, fast_sum_32fc);
 KIT_KERNEL(ruk_sum_32fc_accurate_kernel, long_sum_32fc_kernel, accurate_sum_32fc);
 
+// Such a sum times 2^-scale, rounded in the thread's mode and saturated. 2^-scale is 0 from 1023 on
+// and infinity from -1024 down; what is not a number gives the lowest integer.
+using sum_scale_kernel = int32_t(const double* src, int scale);
+using sum_scale_complex_kernel = void(const double* src, int32_t* dst, int scale);
+
+KIT_KERNEL(ruk_sum_scale_64f32s_kernel, sum_scale_kernel, scale_sum);
+KIT_KERNEL(ruk_sum_scale_64fc32sc_kernel, sum_scale_complex_kernel, scale_complex_sum);
+
 // Dot products. Nothing is conjugated. The types of a name are those of the first source, of the
 // second and of the result; one that equals the type before it is left out. Integers are exact.
 template <class Types>
