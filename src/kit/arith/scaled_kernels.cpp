@@ -23,26 +23,10 @@ void map_vector(int len, Rule rule, T* dst, const S*... src) {
 }
 
 template <class T>
-bool is_negative(T x) {
-  return x < 0;
-}
-template <class T>
 bool is_zero(T x) {
   return x == 0;
 }
-template <>
-bool is_zero(complex z) {
-  return (z.re | z.im) == 0;
-}
-
-// The warning, if the condition holds for an element of the vector.
-template <class T>
-ruk_status warn(ruk_status warning, bool (*condition)(T), int len, const T* src) {
-  const auto from = rows(src, 0)[0];
-  bool holds = false;
-  for (int x = 0; x < len; x++) holds |= condition(from[x]);
-  return holds ? warning : rukStsNoErr;
-}
+bool is_zero(complex z) { return (z.re | z.im) == 0; }
 
 template <class T>
 T quotient(int32_t dividend, int32_t divisor, long double factor) {
@@ -61,10 +45,13 @@ T quotient(complex dividend, complex divisor, double factor) {
 template <class T, class Dividend>
 ruk_status divide(const T* divisor, const Dividend* dividend, T* dst, int len, int scale) {
   const float factor = factor_of(scale);
-  const auto rule = [=](Dividend a, T b) { return quotient<T>(a, b, factor); };
-  const ruk_status status = warn(rukStsDivByZero, is_zero<T>, len, divisor);
+  bool by_zero = false;
+  const auto rule = [=, &by_zero](Dividend a, T b) {
+    by_zero |= is_zero(b);
+    return quotient<T>(a, b, factor);
+  };
   map_vector(len, rule, dst, dividend, divisor);
-  return status;
+  return by_zero ? rukStsDivByZero : rukStsNoErr;
 }
 
 template <class T>
@@ -81,23 +68,25 @@ void divide_by(const complex* src, complex value, complex* dst, int len, int sca
 }
 
 ruk_status divide_value(const uint16_t* src, uint16_t value, uint16_t* dst, int len) {
-  const auto rule = [=](uint16_t x) {
+  bool by_zero = false;
+  const auto rule = [=, &by_zero](uint16_t x) {
+    by_zero |= x == 0;
     return x ? pixel_half_even<uint16_t>(float(value) / x) : highest<uint16_t>;
   };
-  const ruk_status status = warn(rukStsDivByZero, is_zero<uint16_t>, len, src);
   map_vector(len, rule, dst, src);
-  return status;
+  return by_zero ? rukStsDivByZero : rukStsNoErr;
 }
 
 template <class T>
 ruk_status roots(const T* src, int16_t* dst, int len, int scale) {
   const long double factor = factor_of(scale);
-  const auto rule = [=](T x) {
+  bool negative = false;
+  const auto rule = [=, &negative](T x) {
+    negative |= x < 0;
     return pixel_half_even<int16_t>(__builtin_sqrtl(max<T>(x, 0)) * factor);
   };
-  const ruk_status status = warn(rukStsSqrtNegArg, is_negative<T>, len, src);
   map_vector(len, rule, dst, src);
-  return status;
+  return negative ? rukStsSqrtNegArg : rukStsNoErr;
 }
 
 // The smaller part is a quotient: as the root of a difference it would lose its last digits.
