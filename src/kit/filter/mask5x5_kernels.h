@@ -146,8 +146,8 @@ KIT_KERNEL(ruk_filter_lowpass5x5_32f_c1, lowpass5_row<float>, row<c1, mean_32f_c
 KIT_KERNEL(ruk_filter_lowpass5x5_32f_c3, lowpass5_row<float>, row<c3, mean_32f_c3, 5>);
 KIT_KERNEL(ruk_filter_lowpass5x5_32f_ac4, lowpass5_row<float>, slide<ac4, mean_32f>);
 
-// The Gauss mask and the mean for whole images. The mean
-// follows the thread's rounding mode, but for that of three channels.
+// The Gauss mask and the mean for whole images. The mean follows the thread's rounding mode, but
+// for that of three channels.
 KIT_KERNEL(ruk_filter_gauss5x5_16u_c1, mask_region<uint16_t>, region<c1, gauss_16u, 5>);
 KIT_KERNEL(ruk_filter_gauss5x5_16u_c3, mask_region<uint16_t>, region<c3, gauss_16u, 5>);
 KIT_KERNEL(ruk_filter_gauss5x5_16u_c4, mask_region<uint16_t>, region<c4, gauss_16u, 5>);
