@@ -108,9 +108,7 @@ form<T> form_of(ruk_entry<ruk_status(const T*, int, T*, int, ruk_size, int)> f) 
 template <class T>
 test_image<T> image_of_operands(dice& roll, int width, int height, int grain) {
   test_image<T> image(roll, width, height, 0, grain);
-  for (int y = 0; y < height; y++) {
-    for (int x = 0; x < width; x++) image.put(x, y, operand<T>(roll));
-  }
+  image.fill(roll, operand<T>);
   return image;
 }
 

@@ -32,9 +32,7 @@ void check(int stride, Kernel kernel) {
     const int planes = stride == 1 ? 3 : 1;
     const auto picture = [&] {
       test_image<T> image(roll, width * stride, planes);
-      for (int y = 0; y < planes; y++) {
-        for (int x = 0; x < width * stride; x++) image.put(x, y, T(roll.any<int16_t>()));
-      }
+      image.fill(roll, [](dice& roll) { return T(roll.any<int16_t>()); });
       return image;
     };
     test_image<T> images[] = {picture(), picture()};

@@ -44,9 +44,7 @@ void converts(dice& roll, Function convert, Rule rule, int channels = 1) {
   const ruk_size roi = {roll.between(1, 70), roll.between(1, 5)};
   test_image<S> src(roll, roi.width * channels, roi.height);
   test_image<D> dst(roll, roi.width * channels, roi.height);
-  for (int y = 0; y < roi.height; y++) {
-    for (int x = 0; x < roi.width * channels; x++) src.put(x, y, some_number<S>(roll));
-  }
+  src.fill(roll, some_number<S>);
   ASSERT_EQ(convert(src.data(), src.step(), dst.data(), dst.step(), roi), rukStsNoErr);
   for (int y = 0; y < roi.height; y++) {
     for (int x = 0; x < roi.width * channels; x++) {

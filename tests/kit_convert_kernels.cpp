@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 #include <type_traits>
-#include <vector>
 
 #include "kit/core/convert_kernels.h"
 #include "kit/core/ramp_kernels.h"
@@ -38,28 +37,6 @@ T any_value(dice& roll) {
   }
 }
 
-template <class S>
-std::vector<real> fill(test_image<S>& row, int length, dice& roll) {
-  std::vector<real> values(length);
-  for (int x = 0; x < length; x++) {
-    row.put(x, 0, any_value<S>(roll));
-    values[x] = row.at(x, 0);
-  }
-  return values;
-}
-
-template <class D>
-void expect(const std::vector<real>& values, layout pixels, const test_image<D>& row,
-            const test_image<D>& before) {
-  for (int x = 0; x < int(values.size()); x++) {
-    const bool is_alpha = x % pixels.stride >= pixels.channels;
-    const D expected = is_alpha ? before.at(x, 0) : saturated<D>(values[x]);
-    const D found = row.at(x, 0);
-    ASSERT_EQ(std::memcmp(&found, &expected, sizeof(D)), 0) << +found << " for " << +expected;
-  }
-  ASSERT_TRUE(row.surroundings_are_untouched());
-}
-
 // Holds kernel(src, dst, len, more...) to a rule for each element.
 template <class S, class D, class Length, class... More>
 void follows(auto rule, layout pixels, void (*kernel)(const S*, D*, Length, More...),
@@ -70,10 +47,15 @@ void follows(auto rule, layout pixels, void (*kernel)(const S*, D*, Length, More
     test_image<S> src(roll, length, 1);
     test_image<D> dst(roll, length, 1);
     const test_image<D> before = dst;
-    std::vector<real> values = fill(src, length, roll);
+    src.fill(roll, any_value<S>);
     kernel(src.data(), dst.data(), length, more...);
-    for (real& value : values) value = rule(value);
-    expect(values, pixels, dst, before);
+    for (int x = 0; x < length; x++) {
+      const bool is_alpha = x % pixels.stride >= pixels.channels;
+      const D expected = is_alpha ? before.at(x, 0) : saturated<D>(rule(src.at(x, 0)));
+      const D found = dst.at(x, 0);
+      ASSERT_EQ(std::memcmp(&found, &expected, sizeof(D)), 0) << +found << " for " << +expected;
+    }
+    ASSERT_TRUE(dst.surroundings_are_untouched());
   }
 }
 

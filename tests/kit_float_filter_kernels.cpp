@@ -40,9 +40,7 @@ void convolves(form shape, layout pixels, Kernel kernel) {
     const int src_length = length + (size.width - 1) * pixels.stride;
     const int src_height = roi.height + size.height - 1;
     test_image<T> src(roll, src_length, src_height, 0, sizeof(T));
-    for (int n = 0; n < src_length * src_height; n++) {
-      src.put(n % src_length, n / src_length, any_pixel<T>(roll));
-    }
+    src.fill(roll, any_pixel<T>);
     test_image<T> dst(roll, length, roi.height);
     const test_image<T> before = dst;
     const std::vector<float> flipped = any_taps(roll, size.width * size.height);
@@ -130,7 +128,7 @@ struct sums_in_rows {
         made(roll, width, rows),
         before(made) {
     for (T& pixel : src) pixel = any_pixel<T>(roll);
-    for (int n = 0; n < width * rows; n++) made.put(n % width, n / width, any_pixel<int16_t>(roll));
+    made.fill(roll, any_pixel<int16_t>);
     before = made;
   }
 

@@ -16,7 +16,7 @@ float with_bits(uint32_t pattern) { return std::bit_cast<float>(pattern); }
 template <class T, class Make>
 test_image<T> vector_of(dice& roll, int length, Make make) {
   test_image<T> vector(roll, length, 1);
-  for (int x = 0; x < length; x++) vector.put(x, 0, make(roll));
+  vector.fill(roll, make);
   return vector;
 }
 

@@ -31,10 +31,8 @@ void check(auto rule, auto call) {
     test_image<A> a(roll, len, 1);
     test_image<B> b(roll, len, 1);
     test_image<T> apart(roll, len, 1);
-    for (int x = 0; x < len; x++) {
-      a.put(x, 0, any_value<A>(roll));
-      b.put(x, 0, any_value<B>(roll));
-    }
+    a.fill(roll, any_value<A>);
+    b.fill(roll, any_value<B>);
     const test_image<A> first = a;
     const test_image<B> second = b;
     void* const places[] = {a.data(), b.data(), apart.data()};

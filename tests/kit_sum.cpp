@@ -87,8 +87,9 @@ TEST(kit_sum, keeps_the_order_of_each_level) {
       std::vector<float> tenths = values;
       for (float& x : tenths) x *= 0.1f;
       const reductions results = reduce(values, tenths, offset);
-      for (size_t k = 0; k < found.size(); k++)
+      for (size_t k = 0; k < found.size(); k++) {
         found[k] = found[k] * 31 + std::bit_cast<uint32_t>(results[k]);
+      }
     });
     EXPECT_EQ(found, expected[cpu]);
   });

@@ -63,6 +63,12 @@ class test_image {
   void put(int x, int y, T value) {
     std::memcpy(const_cast<uint8_t*>(address(x, y)), &value, sizeof value);
   }
+  // Puts make(roll) into each pixel.
+  template <class Make>
+  void fill(dice& roll, Make make) {
+    const int width = row_size / int(sizeof(T));
+    for (int n = 0; n < width * height; n++) put(n % width, n / width, make(roll));
+  }
 
   // Whether every byte that is no pixel of the image is as it was made.
   bool surroundings_are_untouched() const {

@@ -72,9 +72,7 @@ void check(const any_kernel<T>& kernel, layout pixels, T (*rule)(T, bool, std::a
     const int length = roi.width * pixels.stride;
     test_image<T> src(roll, length, roi.height);
     test_image<T> apart(roll, length, roi.height);
-    for (int n = 0; n < length * roi.height; n++) {
-      src.put(n % length, n / length, any_value<T>(roll));
-    }
+    src.fill(roll, any_value<T>);
     arguments<T> given = {{}, {roll.between(-1, 2), roll.between(0, 1)}};
     for (int n = 0; n < 16; n++) given.constants[n / 4][n % 4] = any_value<T>(roll);
     test_image<T>& dst = i % 2 ? src : apart;

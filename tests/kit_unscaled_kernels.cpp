@@ -67,9 +67,7 @@ struct number<ruk_complex<T>> {
 template <class T>
 test_image<T> numbers(dice& roll, ruk_size size) {
   test_image<T> image(roll, size.width, size.height);
-  for (int n = 0; n < size.width * size.height; n++) {
-    image.put(n % size.width, n / size.width, number<T>::any(roll));
-  }
+  image.fill(roll, number<T>::any);
   return image;
 }
 
