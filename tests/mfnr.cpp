@@ -148,12 +148,12 @@ double bilinear(plane<T> image, double x, double y) {
 bytes plain_blend(const burst& shots, int channel, const std::vector<words>& weights) {
   const double scale = channel == 0 ? 8 : 4;
   return drawn<uint8_t>(shots.frames[0][channel].size(), [&](int x, int y) {
-    int sum = 0;
+    double sum = 0;
     for (size_t i = 0; i < weights.size(); i++) {
       const double weight = bilinear(weights[i], (x + 0.5) / scale - 0.5, (y + 0.5) / scale - 0.5);
-      sum += std::rint(std::rint(weight) * shots.frames[i][channel][y][x] / 8192);
+      sum += std::rint(weight) * shots.frames[i][channel][y][x];
     }
-    return std::min(sum, 255);
+    return std::rint(sum / 8192);
   });
 }
 
@@ -256,13 +256,14 @@ TEST(mfnr, is_the_same_for_any_workers) {
   });
 }
 
-TEST(mfnr, rounds_the_share_of_each_frame_by_itself) {
-  const int cases[][3] = {{1, 101, 101}, {2, 1, 0}, {2, 3, 4}, {8, 100, 96}, {8, 101, 104}};
-  for (const auto [count, value, merged] : cases) {
-    const burst shots({72, 16}, count);
-    shots.fill(value);
-    ASSERT_EQ(qz_lx_mfnr(usual_params(), shots.frames), QZ_LX_ALGO_OK);
-    EXPECT_EQ(samples_of(shots.frames[count > 1].v), std::vector<uint8_t>(36 * 8, merged));
+TEST(mfnr, keeps_every_level_of_equal_frames) {
+  for (int count = 1; count <= mfnr_most_frames; count++) {
+    const burst shots({16, 16}, count);
+    for (int level = 0; level < 256; level++) {
+      shots.fill(level);
+      ASSERT_EQ(qz_lx_mfnr(usual_params(), shots.frames), QZ_LX_ALGO_OK);
+      EXPECT_EQ(samples_of(shots.frames[count > 1].v), std::vector<uint8_t>(8 * 8, level));
+    }
   }
 }
 

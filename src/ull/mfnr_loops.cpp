@@ -59,10 +59,6 @@ class weight_row {
   float samples[1 + longest / Scale + 2 * lanes];
 };
 
-LX_INLINE words weighted(words pixels, words weights) {
-  return as_words(round_shift(product(pixels, weights), mfnr_weight_bits));
-}
-
 template <int Scale>
 LX_INLINE void blend_row(const weighted_planes& planes, plane<uint8_t> dst, int y) {
   constexpr int longest = weight_row<Scale>::longest;
@@ -75,11 +71,11 @@ LX_INLINE void blend_row(const weighted_planes& planes, plane<uint8_t> dst, int 
       pixels[i] = planes.pixels[i][y] + left;
     }
     along(min(dst.width - left, longest), [&](run at) {
-      words sum = {};
+      longs sum = {};
       for (int i = 0; i < count; i++) {
-        sum += weighted(load_words(pixels[i], at), weights[i][at.first]);
+        sum = sum + product(load_words(pixels[i], at), weights[i][at.first]);
       }
-      store_words(dst[y] + left, at, sum);
+      store_words(dst[y] + left, at, as_words(round_shift(sum, mfnr_weight_bits)));
     });
   }
 }

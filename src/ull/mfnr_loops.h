@@ -20,7 +20,7 @@ struct weighted_planes {
 
 // Writes the rows from `first` up to `last` of the weighted sum; `dst` may be one of the planes. A
 // weight lies at the centre of its 4 x 4 or 8 x 8 pixels. Between the centres it is interpolated
-// and beyond them repeated. Each weight and each product is rounded by itself.
+// and beyond them repeated. Each weight is rounded, and then the sum of the products.
 PIXEL_LOOP(void, mfnr_blend_rows_x4, const weighted_planes& planes, plane<uint8_t> dst, int first,
            int last);
 PIXEL_LOOP(void, mfnr_blend_rows_x8, const weighted_planes& planes, plane<uint8_t> dst, int first,
