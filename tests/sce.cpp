@@ -238,32 +238,32 @@ TEST(sce, dumps_the_steps_of_a_tile) {
 TEST(sce, copies_the_luma_that_it_cannot_enhance) {
   dice roll;
   const picture src(roll, 40, 30), dst(roll, 40, 30);
-  const std::string tile_failed = "[QZ_LX_SCE::] SCE failed.";
+  const std::string luma_failed = "[QZ_LX_SCE::] SCE failed.";
   test_log log;
   EXPECT_EQ(samples_of(enhanced({.gce_y_high = -1}, src).y), samples_of(src.y));
-  EXPECT_EQ(log.take().back(), tile_failed);
+  EXPECT_EQ(log.take().back(), luma_failed);
 
-  int failed_calls = 0, failed_tiles = 0;
+  int failed_calls = 0, failed_lumas = 0;
   for (int index = 0;; index++) {
     fill_plane(dst.y, 0);
     const failing_allocation failure(index);
     const ruk_status status =
-        qz_lx_sce({.global_radius = 1, .roi_ratio = 1}, src.planes(), dst.planes());
+        qz_lx_sce({.global_radius = 1, .roi_ratio = 2}, src.planes(), dst.planes());
     if (!failure.happened()) break;
     const std::string last_line = log.take().back();
     if (status != rukStsNoErr) {
       failed_calls++;
       EXPECT_EQ(status, rukStsErr);
       EXPECT_EQ(last_line, "[QZ_LX_SCE:qz_lx_sce:] Chroma denoising failed.");
-    } else if (last_line == tile_failed) {
-      failed_tiles++;
+    } else if (last_line == luma_failed) {
+      failed_lumas++;
       EXPECT_EQ(samples_of(dst.y), samples_of(src.y));
     } else {
       EXPECT_TRUE(last_line.ends_with("Histogram calculation failed.")) << last_line;
     }
   }
   EXPECT_GT(failed_calls, 0);
-  EXPECT_GT(failed_tiles, 0);
+  EXPECT_GT(failed_lumas, 0);
   EXPECT_EQ(qz_lx_sce({}, {}, {}), rukStsSizeErr);
 }
 

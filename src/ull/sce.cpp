@@ -15,23 +15,19 @@ bool chroma_denoising(const qz_lx_sce_settings& settings, yuv_planes<const uint8
   return true;
 }
 
-void pass_by(plane<const uint8_t> src, ruk_rect part, plane<uint8_t> dst) {
-  LX_LOG_AS("", ERROR, QZ_LX_SCE, "SCE failed.");
-  copy_plane(src.region(part), dst.region(part));
-}
-
-// False if no tile could be begun.
+// False if a tile is missing, which would show among those that are lifted.
 bool enhance_luma(const qz_lx_sce_settings& settings, const tile_grid& grid,
                   plane<const uint8_t> src, plane<uint8_t> dst) {
   const std::optional<tone_curve> curve = global_contrast_enhancement(settings);
   LX_CHECK_AS("qz_lx_sce_roi", curve, false, QZ_LX_SCE, "Global contrast enhancement failed.");
   const auto make_enhancer = [&] { return tile_enhancer(settings, *curve, grid[0]); };
+  std::atomic<bool> whole = true;
   const auto enhance = [&](tile_enhancer& enhancer, int index) {
-    if (!enhancer.qz_lx_sce_roi(src, grid[index], dst)) pass_by(src, grid[index], dst);
+    if (!enhancer.qz_lx_sce_roi(src, grid[index], dst)) whole = false;
   };
   LX_CHECK_AS("qz_lx_sce_roi", all_or_none(grid.count(), make_enhancer, enhance), false, QZ_LX_SCE,
               "Memory allocation failed.");
-  return true;
+  return whole;
 }
 
 void scale_chroma(float saturation, plane<const uint8_t> luma_before, yuv_planes<uint8_t> picture) {
@@ -65,7 +61,8 @@ ruk_status qz_lx_sce(const qz_lx_sce_settings& given, yuv_planes<const uint8_t> 
     settings.gce_p = gce_p_of_dark_scenes;
   }
   if (!enhance_luma(settings, grid, src.y, dst.y)) {
-    pass_by(src.y, {0, 0, src.y.width, src.y.height}, dst.y);
+    LX_LOG_AS("", ERROR, QZ_LX_SCE, "SCE failed.");
+    copy_plane(src.y, dst.y);
   }
   scale_chroma(settings.chroma_sat, src.y, dst);
   return rukStsNoErr;

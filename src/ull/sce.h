@@ -5,7 +5,7 @@
 #include "kit/core/status.h"
 #include "ull/sce_settings.h"
 
-// From one 4:2:0 picture into another. A tile of luma that fails is logged and copied as it is;
-// after any status but rukStsNoErr, `dst` is no picture.
+// From one 4:2:0 picture into another. If a tile of luma fails, that is logged and all luma copied
+// as it is; after any status but rukStsNoErr, `dst` is no picture.
 ruk_status qz_lx_sce(const qz_lx_sce_settings& settings, yuv_planes<const uint8_t> src,
                      yuv_planes<uint8_t> dst);
