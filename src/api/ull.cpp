@@ -55,6 +55,7 @@ qz_lx_err qz_lx_ull_compose(qz_lx_ull_handle* handle, qz_frame* output, qz_frame
   LX_CHECK(handle->version == 1 || handle->version == 2, QZ_LX_ERR_INTERNAL, QZ_LX_ULL,
            "ULL composition failed - unknown version.");
   const platform::default_arithmetic arithmetic;
+  stamp_diagnostics();
   stopwatch watch;
   const ull_call call = {output, output_pv, inputs, input_pvs, count};
   const qz_lx_err status = handle->version == 1

@@ -53,7 +53,6 @@ qz_lx_err accept_call(ull_call& call, int most_frames, log_source source) {
 
 void dump_inputs(const ull_call& call, const qz_lx_ull_config& config) {
   if (!raw_dumps_are_wanted()) return;
-  qz_lx_log_update_timestamp();
   for (int i = 0; i < call.count; i++) {
     log_frame_with_trailer(call.in[i], config.runtime_copy, {"in%d", i});
   }

@@ -23,7 +23,7 @@ struct ull_call {
 // inputs share one stride, and the output has their size.
 qz_lx_err accept_call(ull_call& call, int most_frames, log_source source);
 
-// The raw files of the dump mask's bit for ULL. The first renews the time stamp.
+// The raw files of the dump mask's bit for ULL.
 void dump_inputs(const ull_call& call, const qz_lx_ull_config& config);
 void dump_output(const ull_call& call, const qz_lx_ull_config& config);
 

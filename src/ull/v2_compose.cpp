@@ -99,7 +99,6 @@ void register_frames(std::span<const qz_frame> frames) {
 
 qz_lx_err ull_compose(qz_lx_ull_v2_instance& instance, std::span<const qz_frame> inputs,
                       const qz_frame& output) {
-  stamp_diagnostics();
   stopwatch whole, part;
   ull_v2_pipeline& pipeline = *instance.pipeline;
   pipeline.inputs = inputs;
