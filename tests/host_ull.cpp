@@ -143,7 +143,7 @@ TEST(ull_version_1, takes_frames_as_aligned_and_leaves_out_those_to_ignore) {
   EXPECT_TRUE(of({0, 1, 2}, {1, 1, 0}) == of({2}, {0}));
   EXPECT_TRUE(of({0, 1}, {0, 1}) == of({0}, {0}));
   EXPECT_TRUE(was_logged("[I][QZ_LX_ULL_V1::] SCE fallback"));
-  EXPECT_GT(correlation(of({0, 1}, {1, 1}), all.inputs[0], {0, 0, 200, 120}), 0.9);
+  EXPECT_TRUE(of({0, 1}, {1, 1}) == of({0}, {0}));
 }
 
 TEST(ull_version_1, takes_enhancement_and_noise_only_from_a_record_beyond_level_1) {

@@ -45,8 +45,9 @@ qz_lx_err composition::run(stopwatch& watch) {
   watch.lap("ImReg    ", 1);
   dump_registered();
 
-  ull_algo_params params =
-      qz_lx_set_algo_params(config, int(std::count(ignored, ignored + call.count, 0)));
+  // Without any frame that takes part, the base frame does.
+  const int merged_frames = std::max<int>(std::count(ignored, ignored + call.count, 0), 1);
+  ull_algo_params params = qz_lx_set_algo_params(config, merged_frames);
   params.luma_noise_levels.base_index = params.chroma_noise_levels.base_index = 0;
   watch.lap("Stats    ", 2);
 
