@@ -265,8 +265,10 @@ typedef struct qz_lx_runtime_params {
   int32_t reserved1;
   // Their product is the sensor's total gain, analogue times digital: 1 at its base sensitivity.
   // The noise that is taken out follows from it. Version 1 lifts the shadows unless the digital
-  // `gain_b` is 3 or more. Version 2 lifts them the less, the higher the total is; up to a total of
-  // 8 it leaves the luma as the first frame has it, and it has its full effect from 16.
+  // `gain_b` is 3 or more, or only one frame takes part. Version 2 lifts them the less, the higher
+  // the total is; up to a total of 8 it leaves the luma as the first frame has it, and it has its
+  // full effect from 16. Below that its colours are still the enhanced ones, on luma that is less
+  // enhanced.
   float gain_a;
   float gain_b;
   int32_t reserved2;
