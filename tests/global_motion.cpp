@@ -96,6 +96,19 @@ TEST(global_motion, is_found_within_a_tenth_of_a_pixel) {
   }
 }
 
+TEST(global_motion, of_a_camera_that_turns_by_two_degrees_is_found_in_a_large_frame) {
+  constexpr ruk_size size = {4096, 3072};
+  // The middle moves by 100 pixels and the sides by 150.
+  const double focal = 2950, c = std::cos(0.034), s = std::sin(0.034);
+  const qz_lx_motion pan = {{c, 0, focal * s, 0, 1, 0, -s / focal, 0, c}};
+  const qz_lx_motion truth = qz_lx_homography_recenter(pan, {2047.5, 1535.5});
+  picture reference = scene::draw({size.width, size.height});
+  picture frame = scene::draw({size.width, size.height, 0, std::bit_cast<scene::matrix>(truth)});
+  const auto found =
+      estimate(luma_of(reference.frame()), luma_of(frame.frame()), {}, search_depth(size.width));
+  EXPECT_LT(corner_error(found.value(), truth, size), 1);
+}
+
 TEST(global_motion, is_not_pulled_by_a_moving_tenth_of_the_picture) {
   dice roll;
   picture frame = draw_waves(roll, large);
@@ -208,10 +221,10 @@ TEST(global_motion, of_a_frame_against_itself_is_exactly_the_identity) {
   }
 }
 
-TEST(global_motion, of_pure_noise_is_refused_as_too_large) {
+TEST(global_motion, of_pure_noise_does_not_run_away) {
   dice roll;
   const test_plane reference(roll, 1024, 768), frame(roll, 1024, 768);
-  EXPECT_TRUE(qz_lx_motion_exceeds_margins(1024, 768, estimate(reference, frame).value()));
+  EXPECT_FALSE(qz_lx_motion_exceeds_margins(1024, 768, estimate(reference, frame).value()));
 }
 
 // Windows are sent all over the place, and sparse points of deeper and of finer levels are used.

@@ -100,18 +100,18 @@ TEST(chroma_stage, ramp_is_shortened_to_a_power_of_two) {
 
 TEST(alignment_config, depths_follow_the_longer_side) {
   const struct {
-    int side, search, sample;
-  } cases[] = {{4160, 4, 6}, {4096, 4, 6}, {2048, 4, 5}, {1920, 4, 5}, {1000, 4, 4}, {65, 1, 1}};
-  for (const auto [side, search, sample] : cases) {
+    int side, levels;
+  } cases[] = {{4160, 6}, {4096, 6}, {2048, 5}, {1920, 5}, {1000, 4}, {65, 1}};
+  for (const auto [side, levels] : cases) {
     qz_lx_me_config configs[3];
     qz_lx_hdr_alignment_config(60, side, configs);
     numbers depths(4);
     ASSERT_EQ(qz_lx_alignment_pyramid_depths(configs, depths), 0);
-    EXPECT_EQ(depths, (numbers{search, search, sample, search})) << side;
+    EXPECT_EQ(depths, numbers(4, levels)) << side;
     EXPECT_TRUE(configs[0].ref_pyramid == 1 && configs[2].ref_pyramid == 3);
     EXPECT_TRUE(configs[2].sampling == QZ_LX_ME_SPARSE && configs[2].ref_high == 250);
 
-    configs[2].sample_levels = search - 1;
+    configs[2].sample_levels = levels - 1;
     EXPECT_EQ(qz_lx_alignment_pyramid_depths(configs, depths), 1);
   }
   numbers depths(20);

@@ -2,7 +2,6 @@
 #include "hdr/alignment_config.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 
@@ -13,15 +12,14 @@ bool has_slot(const qz_lx_me_config& frame) { return frame.is_reference || frame
 }  // namespace
 
 void qz_lx_hdr_alignment_config(int32_t width, int32_t height, std::span<qz_lx_me_config> configs) {
-  // The halvings that bring the longer side down to 64.
-  const int levels = std::ceil(std::log(std::max({width, height, 1}) / 64.0) / std::log(2.0));
+  const int levels = search_depth(std::max(width, height));
   for (size_t k = 0; k < configs.size(); k++) {
     const bool bright = k >= 2;
     configs[k] = {.is_reference = k == 1,
                   .enabled = k != 1,
                   .sampling = bright ? QZ_LX_ME_SPARSE : QZ_LX_ME_GRID,
-                  .sample_levels = std::min(levels, bright ? 6 : 4),
-                  .search_levels = std::min(levels, 4),
+                  .sample_levels = levels,
+                  .search_levels = levels,
                   .ref_high = uint8_t(bright ? 250 : 255)};
   }
   qz_lx_alignment_pyramid_indices(configs);

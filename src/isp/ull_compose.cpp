@@ -8,6 +8,7 @@
 #include "base/trace.h"
 #include "isp/ull_runs.h"
 #include "platform/parallel.h"
+#include "registration/global_motion.h"
 #include "registration/pairwise_motion.h"
 #include "registration/warp_coords.h"
 #include "ull/post_step.h"
@@ -104,7 +105,8 @@ void composition::align() {
   stopwatch watch;
   platform::parallel_each(call.count - 1, [&](int index) {
     const int i = index + 1;
-    constexpr qz_lx_global_me_params search = {.levels = 4, .model = QZ_LX_GLOBAL_ME_PROJECTIVE};
+    const qz_lx_global_me_params search = {search_depth(unit.size.width),
+                                           QZ_LX_GLOBAL_ME_PROJECTIVE};
     constexpr uint32_t fine_nodes = 2;
     qz_lx_global_me_output found;
     ignored[i] = qz_lx_global_me(&found, &call.in[base_index], &call.in[i], &search) != 0 ||

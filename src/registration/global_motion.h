@@ -12,8 +12,8 @@ enum qz_lx_me_model : int32_t {
   QZ_LX_ME_AFFINE = 0,
   QZ_LX_ME_RIGID = 1,  // a shift and a turn
   QZ_LX_ME_TRANSLATION = 2,
-  QZ_LX_ME_PROJECTIVE = 3,
-  QZ_LX_ME_ROTATION = 4,  // of the camera, between two focal lengths
+  QZ_LX_ME_PROJECTIVE = 3,  // coarse levels are searched for simpler motions
+  QZ_LX_ME_ROTATION = 4,    // of the camera, between two focal lengths
 };
 
 // The points at which two frames are compared.
@@ -43,6 +43,11 @@ struct qz_lx_me_config {
   uint8_t sample_high = 255;
   int32_t model = QZ_LX_ME_PROJECTIVE;  // a qz_lx_me_model; any other is estimated as projective
 };
+
+// How many levels over a side of so many pixels still show more than 64 of them, and on how many of
+// these a search does best.
+int deepest_search(int side);
+int search_depth(int side);
 
 // Frame i has pyramid i, configuration i and motion i; further pyramids may serve as references.
 // All have one geometry. An enabled frame gets its estimate, any other reference frame the

@@ -2,6 +2,8 @@
 // gets it in planes of its own, so that no frame is ever seen in another format than its own.
 #include "registration/image_registration.h"
 
+#include <algorithm>
+
 #include "base/status.h"
 #include "registration/global_motion.h"
 #include "registration/multires_pyramid.h"
@@ -16,7 +18,6 @@ using frame_list = std::span<const qz_frame* const>;
 constexpr const char* entry = "qz_lx_image_registration";
 constexpr const char* no_planar_input = "Failed to convert (%d). input frame format to YUV420.";
 constexpr const char* no_nv12_output = "Failed to convert (%d). output frame format to NV12";
-constexpr int pyramid_depth = 4;
 
 bool is_nv12(const qz_frame& frame) { return frame.format == qz_frame_format_nv12; }
 bool is_420(const qz_frame& frame) {
@@ -51,9 +52,9 @@ qz_lx_err check_frames(frame_list inputs, frame_list outputs, ruk_size size) {
 std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
                                            const multires_pyramid& other) {
   const pyramid_levels<const uint8_t> pyramids[] = {base, other};
-  constexpr qz_lx_me_config config[] = {
+  const qz_lx_me_config config[] = {
       {.is_reference = 1},
-      {.enabled = 1, .sample_levels = pyramid_depth, .search_levels = pyramid_depth}};
+      {.enabled = 1, .sample_levels = base.depth, .search_levels = base.depth}};
   qz_lx_motion motions[2];
   if (qz_lx_global_me_pyramids(pyramids, config, motions) != 0) return {};
   if (qz_lx_motion_exceeds_margins(base[0].width, base[0].height, motions[1])) return {};
@@ -64,13 +65,15 @@ std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
 bool estimate_motions(frame_list frames, int base, ruk_size size, qz_lx_motion* motions,
                       std::span<int32_t> flags) {
   const int count = int(frames.size());
+  // A pyramid of one level has no record.
+  const int depth = std::max(search_depth(std::max(size.width, size.height)), 2);
   const std::unique_ptr<multires_pyramid[]> pyramids(new (std::nothrow) multires_pyramid[count]);
   if (!pyramids) return false;
 
   stopwatch watch;
   // On this thread: the heap keeps what a worker took for that worker, and later stages need it.
   for (int i = 0; i < count; i++) {
-    pyramids[i] = {luma_of(*frames[i]).region(0, 0, size.width, size.height), pyramid_depth};
+    pyramids[i] = {luma_of(*frames[i]).region(0, 0, size.width, size.height), depth};
     if (!pyramids[i]) return false;
   }
   watch.lap("Multires        ", 0);

@@ -41,6 +41,7 @@ class motion_search {
   bool run() {
     motion = start();
     for (int level = coarsest; level >= 0; level--) {
+      look_for(model_on(level));
       if (!refine(level)) return false;
       if (level > 0) motion = motion.scaled(2);
     }
@@ -48,6 +49,22 @@ class motion_search {
   }
 
  private:
+  // The few pixels of a coarse level are enough for a shift: with more freedom, a motion would
+  // follow what moves in the picture. Finer levels must take over in time, or the last of them
+  // would look in vain for the perspective of a camera that has turned.
+  int32_t model_on(int level) const {
+    const bool is_projective = config.model == QZ_LX_ME_PROJECTIVE || !is_known_model(config.model);
+    const int side = std::max(reference[level].width, reference[level].height);
+    if (!is_projective || level == 0 || side > 512) return config.model;
+    return side > 256 ? QZ_LX_ME_AFFINE : QZ_LX_ME_TRANSLATION;
+  }
+
+  void look_for(int32_t kind) {
+    model = &motion_model_of(kind);
+    read = kind == QZ_LX_ME_TRANSLATION ? &qz_lx_window_translated : &qz_lx_window_projective;
+    system = linear_system(model->parameter_count);
+  }
+
   // Only the very first step goes from one focal length to the other.
   level_geometry geometry_of(int level, int step) const {
     const bool first = level == coarsest && step == 0;
@@ -72,8 +89,8 @@ class motion_search {
       if (!system.is_overdetermined() || !frames_differ) break;
 
       const unknowns p = system.qz_lx_irls_solve(weigh, 0, config.irls_iterations);
-      const qz_lx_motion step = model.qz_lx_motion_from_params(p, geometry);
-      if (qz_lx_motion_compose(model, motion, step, geometry.size) <= settled) break;
+      const qz_lx_motion step = model->qz_lx_motion_from_params(p, geometry);
+      if (qz_lx_motion_compose(*model, motion, step, geometry.size) <= settled) break;
     }
     return true;
   }
@@ -102,9 +119,10 @@ class motion_search {
 
   // Adds the equation of a point, unless its window leaves a frame.
   void qz_lx_linearize_sample(ruk_point at, int level, const level_geometry& geometry) {
-    const std::optional<sample> seen = compare_at(at, reference[level], frame[level], motion, read);
+    const std::optional<sample> seen =
+        compare_at(at, reference[level], frame[level], motion, *read);
     if (!seen) return;
-    system.add(model.linearize(*seen, geometry));
+    system.add(model->linearize(*seen, geometry));
     frames_differ |= seen->e != 0;
   }
 
@@ -115,13 +133,13 @@ class motion_search {
 
   const int coarsest = config.search_levels - 1;
   const bool is_sparse = config.sampling == QZ_LX_ME_SPARSE;
-  const motion_model& model = motion_model_of(config.model);
-  const window_reader& read =
-      config.model == QZ_LX_ME_TRANSLATION ? qz_lx_window_translated : qz_lx_window_projective;
   const weight_function weigh = qz_lx_weight_function("tukey");
 
   sparse_points points;  // on the level sample_levels - 1
-  linear_system system{model.parameter_count};
+  // Of the level at hand.
+  const motion_model* model;
+  const window_reader* read;
+  linear_system system{max_unknowns};
   bool frames_differ = false;  // at any of its points
 };
 

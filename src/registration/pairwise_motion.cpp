@@ -2,7 +2,6 @@
 #include "registration/pairwise_motion.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "base/status.h"
 #include "platform/parallel.h"
@@ -16,9 +15,6 @@ using pyramid = pyramid_levels<const uint8_t>;
 // In the order of qz_lx_global_me_model.
 constexpr qz_lx_me_model models[] = {QZ_LX_ME_TRANSLATION, QZ_LX_ME_RIGID, QZ_LX_ME_AFFINE,
                                      QZ_LX_ME_PROJECTIVE};
-
-// log2(width / 64), rounded up.
-int deepest_search(int width) { return int(std::bit_width(unsigned(std::max(width, 1) - 1))) - 6; }
 
 bool have_one_geometry(const pyramid& first, const pyramid& second, int levels) {
   for (int level = 0; level < std::min(levels, max_pyramid_depth); level++) {

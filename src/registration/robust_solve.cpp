@@ -174,8 +174,7 @@ float linear_system::cost_of(const unknowns& x) {
 unknowns linear_system::qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes) {
   std::fill_n(weights, height, 1.f);
   std::fill_n(roots, height, 1.f);
-  unknowns x;
-  x.fill(1);
+  unknowns x = {};
   float cost = std::numeric_limits<float>::max() / 2;
 
   for (int pass = 0; pass < most_passes; pass++) {

@@ -48,7 +48,7 @@ class linear_system {
   bool is_overdetermined() const { return height > width; }
 
   // The first pass is plain least squares; passes end when they no longer lower the cost or change
-  // the solution. Where not even the first can solve the system, every unknown is 1.
+  // the solution. Where not even the first can solve the system, every unknown is 0.
   unknowns qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes);
 
  private:
