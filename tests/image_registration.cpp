@@ -100,9 +100,11 @@ TEST(image_registration, frames_come_to_match_the_base) {
       EXPECT_LT(is, was / 4) << "frame " << i << ", channel " << channel;
     }
   }
-  // Frame 0 has nothing for the top row.
-  const yuv_planes moved = planes_of(after.frames[0]);
-  EXPECT_TRUE(moved.y[0][100] == 0 && moved.u[0][50] == 127 && moved.v[0][50] == 127);
+  // Frame 0 has nothing for the top row, and keeps its own there.
+  for (int channel = 0; channel < 3; channel++) {
+    EXPECT_EQ(planes_of(after.frames[0])[channel][0][50],
+              planes_of(before.frames[0])[channel][0][50]);
+  }
 }
 
 TEST(image_registration, the_result_is_the_same_in_either_format_in_place_or_not) {
@@ -198,13 +200,10 @@ TEST(image_registration, a_frame_is_registered_or_untouched_whichever_allocation
     const failing_allocation failure(index);
     const qz_lx_err status = all.align(1);
     if (!failure.happened()) break;
-    const lines said = log.take();
-    outcomes.emplace(status, said);
+    outcomes.emplace(status, log.take());
     for (int i = 0; i < 4; i++) {
-      const std::string mask =
-          "Image registration failed for frame(s) 0x0" + std::to_string(1 << i);
-      const bool warped = all.flags[i] == 0 && said != lines{error(mask + ".")};
-      EXPECT_TRUE(all.frames[i].bytes == (warped ? registered : before).frames[i].bytes) << index;
+      const burst& expected = all.flags[i] == 0 ? registered : before;
+      EXPECT_TRUE(all.frames[i].bytes == expected.frames[i].bytes) << index;
     }
   }
   platform::set_worker_count(usual);

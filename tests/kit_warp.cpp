@@ -409,6 +409,7 @@ TEST(kit_warp, rounds_halves_as_each_level_does) {
   } cases[] = {
       {ruk_interp_nearest, {11, 200, 201}, {10, 200, 200}},
       {ruk_interp_linear, {11, 106, 201}, {10, 105, 200}},
+      {ruk_interp_linear_half_up, {11, 106, 201}, {11, 106, 201}},
       {ruk_interp_cubic, {0, 106, 248}, {0, 106, 248}},
   };
   for_every_warp([&](ruk_cpu_column cpu, warp_kind kind) {

@@ -34,11 +34,13 @@ double interpolated(plane<const uint8_t> src, position at) {
   return std::lerp(along(y), along(y + 1), at.y - y);
 }
 
+constexpr double rounded_down = 1.2, rounded = 0.7;
+
 // Holds every pixel to its source in `padded`, or to unreached(x, y) where it has none. Rounding
 // decides about a position on the very edge, unless it is a whole pixel.
 template <class Unreached>
 void expect_warped(plane<const uint8_t> padded, ruk_point offset, plane<const uint8_t> dst,
-                   const qz_lx_motion& motion, Unreached unreached) {
+                   const qz_lx_motion& motion, double tolerance, Unreached unreached) {
   for (int y = 0; y < dst.height; y++) {
     for (int x = 0; x < dst.width; x++) {
       const position moved = motion.map({double(x), double(y)});
@@ -46,7 +48,7 @@ void expect_warped(plane<const uint8_t> padded, ruk_point offset, plane<const ui
       const double depth = depth_in(padded, at);
       if (depth != 0 && std::abs(depth) < 1e-3) continue;
       const double expected = depth < 0 ? unreached(x, y) : interpolated(padded, at);
-      ASSERT_NEAR(dst[y][x], expected, depth < 0 ? 0 : 1.2) << x << ", " << y;
+      ASSERT_NEAR(dst[y][x], expected, depth < 0 ? 0 : tolerance) << x << ", " << y;
     }
   }
 }
@@ -62,8 +64,8 @@ TEST(plane_warp, no_pixel_along_seams_and_edges_is_left_out) {
       for (int i = 0; i < 4; i++) {
         const test_plane dst(roll, size.width, size.height);
         const qz_lx_motion motion = shake(roll, size, i);
-        ASSERT_EQ(qz_lx_registration_warp_tiles(src, dst, motion, 127), rukStsNoErr);
-        expect_warped(src, {0, 0}, dst, motion, [](int, int) { return 127; });
+        ASSERT_EQ(qz_lx_registration_warp_tiles(src, dst, motion), rukStsNoErr);
+        expect_warped(src, {0, 0}, dst, motion, rounded, [&](int x, int y) { return src[y][x]; });
       }
     }
   });
@@ -81,7 +83,7 @@ TEST(plane_warp, a_padded_plane_is_warped_into_one_without_borders) {
         const plane dst = {image.data(), image.step(), size.width, size.height};
         const qz_lx_motion motion = shake(roll, size, i);
         ASSERT_EQ(qz_lx_warp_plane_tiles(padded, offset, dst, motion), rukStsNoErr);
-        expect_warped(padded, offset, dst, motion,
+        expect_warped(padded, offset, dst, motion, rounded_down,
                       [&](int x, int y) { return padded[y + offset.y][x + offset.x]; });
         EXPECT_TRUE(image.surroundings_are_untouched());
       }
@@ -92,11 +94,11 @@ TEST(plane_warp, a_padded_plane_is_warped_into_one_without_borders) {
 TEST(plane_warp, a_source_is_looked_for_within_the_margins) {
   dice roll;
   const test_plane src(roll, 1920, 2), dst(roll, 1920, 2);
-  ASSERT_EQ(qz_lx_registration_warp_tiles(src, dst, {{1, 0, -80, 0, 1, 0, 0, 0, 1}}, 0),
-            rukStsNoErr);
+  ASSERT_EQ(qz_lx_registration_warp_tiles(src, dst, {{1, 0, -80, 0, 1, 0, 0, 0, 1}}), rukStsNoErr);
   // 3.9% are 75 columns, so the first five of the second tile find none.
   EXPECT_EQ(samples_of(dst.region(511, 0, 7, 1)),
-            std::vector<uint8_t>({src[0][431], 0, 0, 0, 0, 0, src[0][437]}));
+            std::vector<uint8_t>({src[0][431], src[0][512], src[0][513], src[0][514], src[0][515],
+                                  src[0][516], src[0][437]}));
 }
 
 TEST(plane_warp, errors_of_the_kit_are_passed_on_and_its_warnings_are_not) {
@@ -108,7 +110,7 @@ TEST(plane_warp, errors_of_the_kit_are_passed_on_and_its_warnings_are_not) {
   EXPECT_EQ(qz_lx_warp_plane_tiles(src, {0, 0}, dst, {{1, 0, NAN, 0, 1, 0, 0, 0, 1}}),
             rukStsQuadErr);
   const without_memory none;
-  EXPECT_EQ(qz_lx_registration_warp_tiles(src, dst, {}, 0), rukStsMemAllocErr);
+  EXPECT_EQ(qz_lx_registration_warp_tiles(src, dst, {}), rukStsMemAllocErr);
 }
 
 // Room for the three planes of either format.
@@ -132,7 +134,8 @@ TEST(plane_warp, frames_are_warped_by_every_model) {
         const bool halved = channel > 0 && format == qz_frame_format_yuv420;
         const int fill = halved && model >= QZ_LX_ME_PROJECTIVE ? 127 : 0;
         expect_warped(planes_of(src)[channel], {0, 0}, planes_of(dst)[channel],
-                      motion.scaled(halved ? 0.5 : 1), [&](int, int) { return fill; });
+                      motion.scaled(halved ? 0.5 : 1), rounded_down,
+                      [&](int, int) { return fill; });
       }
     }
   }

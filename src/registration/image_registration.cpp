@@ -61,9 +61,9 @@ std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
   return motions[1];
 }
 
-// Fills `motions` and `flags`; false if there was no memory for the pyramids.
-bool estimate_motions(frame_list frames, int base, ruk_size size, qz_lx_motion* motions,
-                      std::span<int32_t> flags) {
+// Finds the motions that a warp can undo. False if there was no memory for the pyramids.
+bool estimate_motions(frame_list frames, int base, ruk_size size,
+                      std::optional<qz_lx_motion>* motions) {
   const int count = int(frames.size());
   // A pyramid of one level has no record.
   const int depth = std::max(search_depth(std::max(size.width, size.height)), 2);
@@ -79,10 +79,7 @@ bool estimate_motions(frame_list frames, int base, ruk_size size, qz_lx_motion* 
   watch.lap("Multires        ", 0);
 
   platform::parallel_each(count, [&](int i) {
-    const std::optional motion =
-        i == base ? qz_lx_motion() : motion_between(pyramids[base], pyramids[i]);
-    motions[i] = motion.value_or(qz_lx_motion());
-    flags[i] = !motion;
+    if (i != base) motions[i] = motion_between(pyramids[base], pyramids[i]);
   });
   watch.lap("AlignEst        ", 1);
   return true;
@@ -158,13 +155,15 @@ qz_lx_err qz_lx_image_registration(int base, frame_list inputs, frame_list outpu
                                    std::span<int32_t> flags) {
   const int count = int(inputs.size());
   const ruk_size size = luma_of(*inputs[base]).size();
+  for (int i = 0; i < count; i++) flags[i] = i != base;
   if (const qz_lx_err status = check_frames(inputs, outputs, size)) return status;
   frame_warper warper(size);
   for (int i = 0; i < count; i++) {
     LX_CHECK(warper.prepare_for(*inputs[i]), QZ_LX_ERR_INTERNAL, QZ_LX_LOGGER, no_planar_input, i);
   }
-  const owned_array<qz_lx_motion> motions = new_array<qz_lx_motion>(count);
-  if (!motions || !estimate_motions(inputs, base, size, motions.get(), flags)) {
+  const std::unique_ptr<std::optional<qz_lx_motion>[]> motions(
+      new (std::nothrow) std::optional<qz_lx_motion>[count]);
+  if (!motions || !estimate_motions(inputs, base, size, motions.get())) {
     return QZ_LX_ERR_NO_MEMORY;
   }
 
@@ -172,8 +171,9 @@ qz_lx_err qz_lx_image_registration(int base, frame_list inputs, frame_list outpu
   bool converted = true;
   std::optional<uint32_t> failed;  // a bit for each of the first 32 frames
   for (int i = 0; i < count; i++) {
-    if (i != base && !flags[i]) {
-      if (warper.warp(*inputs[i], motions[i], *outputs[i])) continue;
+    if (motions[i]) {
+      flags[i] = !warper.warp(*inputs[i], *motions[i], *outputs[i]);
+      if (!flags[i]) continue;
       failed = failed.value_or(0) | (i < 32 ? 1u << i : 0);
     }
     converted &= pass_unwarped(*inputs[i], *outputs[i], i);

@@ -9,9 +9,9 @@
 // the same frame. All are nv12 or yuv420, each with its own stride; of one that is larger than the
 // base frame the top left is used.
 //
-// A flag is 1 for a frame whose motion was not found or exceeds the margins, else 0. Such a frame
-// is not written, nor is the base frame, nor one that could not be warped. Whatever the status,
-// every frame is whole and in the format that its record names.
+// A flag is 0 for the base frame and for each that was warped, whatever the status. It is 1 for a
+// frame that is left as it was: its motion was not found or exceeds the margins, or something has
+// failed. Where a warped frame shows nothing of what the base frame does, it keeps its own pixels.
 //
 // QZ_LX_ERR_BAD_ARGUMENT  a frame has another format or is too small; nothing is written.
 // QZ_LX_ERR_NO_MEMORY     none for the pyramids, or a buffer is smaller than its frame; likewise.

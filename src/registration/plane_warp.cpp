@@ -41,7 +41,8 @@ bool contains(ruk_rect window, const tile_corners& corners) {
 // warped, prefill(tile) gives them their value.
 template <class Prefill>
 ruk_status warp_tiles(plane<const uint8_t> padded, ruk_point offset, plane<uint8_t> dst,
-                      const qz_lx_motion& motion, const Prefill& prefill) {
+                      const qz_lx_motion& motion, ruk_interpolation interpolation,
+                      const Prefill& prefill) {
   const tile_grid grid = {dst.size(), qz_lx_roi_tile_size(dst.size(), 1, 0, 0x40000, 64)};
   const ruk_size reach = {reach_along(dst.width), reach_along(dst.height)};
   const auto& warp =
@@ -64,7 +65,25 @@ ruk_status warp_tiles(plane<const uint8_t> padded, ruk_point offset, plane<uint8
     const tile_corners to = shifted(qz_lx_tile_quad(spanned), offset);
     if (!contains(window, from)) prefill(tile);
     status.report(warp(padded.data, padded.size(), padded.step, window, from.at, canvas.data,
-                       canvas.step, place, to.at, ruk_interp_linear));
+                       canvas.step, place, to.at, interpolation));
+  });
+  return status.get();
+}
+
+// The same, where such pixels stay as the image has them.
+ruk_status warp_over_itself(plane<const uint8_t> padded, ruk_point offset, plane<uint8_t> dst,
+                            const qz_lx_motion& motion, ruk_interpolation interpolation) {
+  return warp_tiles(padded, offset, dst, motion, interpolation, [&](ruk_rect tile) {
+    copy_plane(padded.region(shifted(tile, offset)), dst.region(tile));
+  });
+}
+
+// Calls warp(channel, motion) for the planes of a 4:2:0 picture that has moved.
+template <class Warp>
+ruk_status warp_planes(const qz_lx_motion& motion, const Warp& warp) {
+  shared_status status;
+  platform::parallel_each(3, [&](int channel) {
+    status.report(warp(channel, channel == 0 ? motion : motion.scaled(0.5)));
   });
   return status.get();
 }
@@ -100,25 +119,19 @@ tile_corners qz_lx_tile_quad_mapped(ruk_rect tile, const qz_lx_motion& motion) {
 
 ruk_status qz_lx_warp_plane_tiles(plane<const uint8_t> padded, ruk_point offset, plane<uint8_t> dst,
                                   const qz_lx_motion& motion) {
-  return warp_tiles(padded, offset, dst, motion, [&](ruk_rect tile) {
-    copy_plane(padded.region(shifted(tile, offset)), dst.region(tile));
-  });
+  return warp_over_itself(padded, offset, dst, motion, ruk_interp_linear);
 }
 
 ruk_status qz_lx_registration_warp_tiles(plane<const uint8_t> src, plane<uint8_t> dst,
-                                         const qz_lx_motion& motion, uint8_t fill) {
-  return warp_tiles(src, {0, 0}, dst, motion,
-                    [&](ruk_rect tile) { fill_plane(dst.region(tile), fill); });
+                                         const qz_lx_motion& motion) {
+  return warp_over_itself(src, {0, 0}, dst, motion, ruk_interp_linear_half_up);
 }
 
 ruk_status warp_picture(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst,
                         const qz_lx_motion& motion) {
-  shared_status status;
-  platform::parallel_each(3, [&](int channel) {
-    status.report(qz_lx_registration_warp_tiles(
-        src[channel], dst[channel], channel == 0 ? motion : motion.scaled(0.5), black[channel]));
+  return warp_planes(motion, [&](int channel, const qz_lx_motion& own) {
+    return qz_lx_registration_warp_tiles(src[channel], dst[channel], own);
   });
-  return status.get();
 }
 
 ruk_status qz_lx_warp_host(const qz_frame& src, uint32_t model, const qz_lx_motion& motion,
@@ -140,7 +153,12 @@ ruk_status qz_lx_warp_host(const qz_frame& src, uint32_t model, const qz_lx_moti
   LX_CHECK(model <= QZ_LX_ME_ROTATION, rukStsBadArgErr, QZ_LX_LOGGER,
            "Unsupported alignment model.");
   if (subsampled && projective) {
-    LX_CHECK_KIT(warp_picture(*from, to, motion), QZ_LX_LOGGER);
+    const ruk_status tiles = warp_planes(motion, [&](int channel, const qz_lx_motion& own) {
+      return warp_tiles(
+          (*from)[channel], {0, 0}, to[channel], own, ruk_interp_linear,
+          [&](ruk_rect tile) { fill_plane(to[channel].region(tile), black[channel]); });
+    });
+    LX_CHECK_KIT(tiles, QZ_LX_LOGGER);
     return rukStsNoErr;
   }
 

@@ -25,16 +25,17 @@ tile_corners qz_lx_tile_quad_mapped(ruk_rect tile, const qz_lx_motion& motion);
 ruk_status qz_lx_warp_plane_tiles(plane<const uint8_t> padded, ruk_point offset, plane<uint8_t> dst,
                                   const qz_lx_motion& motion);
 
-// Warps a plane without borders. A pixel that has no source becomes `fill`.
+// The same for a plane without borders, but rounded to the nearest grey level: a mean of many
+// frames shows what rounding down takes from each.
 ruk_status qz_lx_registration_warp_tiles(plane<const uint8_t> src, plane<uint8_t> dst,
-                                         const qz_lx_motion& motion, uint8_t fill);
+                                         const qz_lx_motion& motion);
 
-// The same for a 4:2:0 picture and the motion of its luma. What has no source becomes black.
+// The same for a 4:2:0 picture and the motion of its luma.
 ruk_status warp_picture(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst,
                         const qz_lx_motion& motion);
 
 // Warps a yuv420 or yuv444 frame into another of its format and size. `model` is a qz_lx_me_model;
-// the affine ones read the first two rows of `motion`. Only projective warps of yuv420 go by tiles,
-// as warp_picture does. The others leave 0 where there is no source, and return warnings too.
+// the affine ones read the first two rows of `motion`. Projective warps of yuv420 go by tiles, and
+// make black what has no source; the others leave 0 there, and return warnings too.
 ruk_status qz_lx_warp_host(const qz_frame& src, uint32_t model, const qz_lx_motion& motion,
                            const qz_frame& dst);

@@ -66,5 +66,6 @@ enum ruk_interpolation : uint32_t {
   ruk_interp_cubic_bc = 6,
   ruk_interp_super = 8,
   ruk_interp_lanczos = 16,
+  ruk_interp_linear_half_up = 0x40000002,  // only for warps
   ruk_interp_smooth_edge = 0x80000000,
 };

@@ -183,22 +183,22 @@ eight_ints in_fixed_point(__m256 value) {
 }
 
 // A lane of weights holds those of two taps, as a lane of `p` holds the taps.
-eight_ints blend_fixed(tap_pairs p, eight_ints wx, eight_ints wy) {
+eight_ints blend_fixed(fixed_rounding rounding, tap_pairs p, eight_ints wx, eight_ints wy) {
   const auto weighted = [](eight_ints pairs, eight_ints by) {
     return as_ints(_mm256_madd_epi16(__m256i(pairs), __m256i(by)));
   };
   const eight_ints top = weighted(p.top, wx) >> row_sum_shift;
   const eight_ints bottom = weighted(p.bottom, wx) >> row_sum_shift;
-  return (weighted(paired(top, bottom), wy) + linear_fixed::bias) >> total_shift;
+  return (weighted(paired(top, bottom), wy) + int(rounding)) >> total_shift;
 }
 
-eight_ints blend(linear_fixed, tap_pairs p, __m256 fx, __m256 fy) {
+eight_ints blend(linear_fixed sampler, tap_pairs p, __m256 fx, __m256 fy) {
   const auto weights = [](__m256 fraction) {
     const eight_ints second = in_fixed_point(
         _mm256_min_ps(_mm256_max_ps(fraction, _mm256_set1_ps(-1)), _mm256_set1_ps(1)));
     return paired(min(weight_one - second, everywhere(highest<int16_t>)), second);
   };
-  return blend_fixed(p, weights(fx), weights(fy));
+  return blend_fixed(sampler.rounding, p, weights(fx), weights(fy));
 }
 
 void store_saturated(uint8_t* to, eight_ints values) {
@@ -226,7 +226,7 @@ patch_limits interior_of(const byte_source& src) {
 // for as long as they lie in patches, and returns where that ends. One rounding gives a tap and its
 // weight; where it carries into the next tap, that had all the weight anyway. Not inlined, so that
 // its constants stay in registers.
-[[gnu::noinline, gnu::flatten]] int sample_interior(const byte_source src,
+[[gnu::noinline, gnu::flatten]] int sample_interior(linear_fixed sampler, const byte_source src,
                                                     const batch<float>& positions, uint8_t* to,
                                                     int i) {
   const auto weights = [](eight_ints at) {
@@ -239,7 +239,7 @@ patch_limits interior_of(const byte_source& src) {
     const eight_ints y = in_fixed_point(_mm256_load_ps(positions.y + i));
     tap_pairs pairs;
     if (!fetch_patch(src, interior, x >> weight_bits, y >> weight_bits, pairs)) break;
-    store_saturated(to + i, blend_fixed(pairs, weights(x), weights(y)));
+    store_saturated(to + i, blend_fixed(sampler.rounding, pairs, weights(x), weights(y)));
   }
   return i;
 }
@@ -252,7 +252,7 @@ requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, lin
   const int grouped = positions.count / group * group;
   for (int i = 0; i < grouped; i += group) {
     if constexpr (std::is_same_v<Sampler, linear_fixed>) {
-      i = sample_interior(src, positions, to, i);
+      i = sample_interior(sampler, src, positions, to, i);
       if (i == grouped) break;
     }
     const __m256 x = _mm256_load_ps(positions.x + i);

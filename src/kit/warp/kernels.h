@@ -16,6 +16,10 @@ namespace {
 // The code that stands for Catmull-Rom interpolation, which no warp offers.
 constexpr ruk_interpolation ruk_interp_catmull_rom = ruk_interp_cubic_bc;
 
+constexpr bool is_linear(ruk_interpolation interpolation) {
+  return interpolation == ruk_interp_linear || interpolation == ruk_interp_linear_half_up;
+}
+
 template <class T, template <class> class Rows = rows>
 using kernel = void (*)(ruk_interpolation interpolation, source<T, Rows> src,
                         const destination<T, Rows>& dst, const transform& to_source, channel of);
@@ -57,7 +61,7 @@ void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
       using half_ahead = affine_map<affine_sums{.fused = false, .bias = 0.5}>;
       walk<half_ahead>(nearest<nearest_rule::truncate>(), src, dst, to_source);
     }
-  } else if (interpolation == ruk_interp_linear) {
+  } else if (is_linear(interpolation)) {
     if constexpr (is_plain) {
       walk<one_sum>(linear<T, double>(), src, dst, to_source);
     } else if constexpr (is_public<T, Rows> && cpu == ruk_cpu_sse3) {
@@ -66,7 +70,7 @@ void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
       using in_lanes = affine_map<affine_sums{.lanes = has_wide_floats ? 4 : 2}>;
       walk<in_lanes>(linear_in_float(), src, dst, to_source);
     } else if constexpr (std::is_same_v<T, uint8_t>) {
-      walk<rounded_sum>(linear_fixed_half_up(), src, dst, to_source);
+      walk<rounded_sum>(linear_in_integers<double>{round_half_up}, src, dst, to_source);
     } else if (!is_double && of.is_single()) {
       const bool columns_first = std::is_same_v<T, uint16_t>;
       walk<rounded_sum>(linear_weighted<T, double>{columns_first}, src, dst, to_source);
@@ -90,7 +94,7 @@ void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
   if constexpr (is_baseline) {
     if (interpolation == ruk_interp_nearest) {
       walk<perspective_map>(nearest<nearest_rule::half_up>(), src, dst, to_source);
-    } else if (interpolation == ruk_interp_linear) {
+    } else if (is_linear(interpolation)) {
       walk<perspective_map>(linear_by_differences<T>(), src, dst, to_source);
     } else if (interpolation == ruk_interp_cubic) {
       walk<perspective_map>(cubic<T>{of}, src, dst, to_source);
@@ -99,12 +103,14 @@ void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
     }
   } else if (interpolation == ruk_interp_nearest) {
     walk<paired_perspective_map>(nearest<nearest_rule::half_even, float>(), src, dst, to_source);
-  } else if (interpolation == ruk_interp_linear) {
+  } else if (is_linear(interpolation)) {
     // These taps end with the window, unless that leaves no room for two.
     const box& window = src.clip.window;
     if (src.clip.tests) src.last = {max(int(window.right), 1), max(int(window.bottom), 1)};
     if constexpr (std::is_same_v<T, uint8_t>) {
-      walk<paired_perspective_map>(linear_fixed(), src, dst, to_source);
+      const bool half_up = interpolation == ruk_interp_linear_half_up;
+      walk<paired_perspective_map>(linear_fixed{half_up ? round_half_up : round_down}, src, dst,
+                                   to_source);
     } else if (of.is_single()) {
       walk<paired_perspective_map>(linear_weighted<T, float>(), src, dst, to_source);
     } else {

@@ -135,14 +135,17 @@ struct linear_in_float {
   }
 };
 
-// Linear with fixed-point weights, for bytes. `Bias` rounds the result.
-template <class Position, int Bias>
+// What rounds a result with fixed-point weights: so small a bias only makes up for tiny losses.
+enum fixed_rounding { round_down = 33, round_half_up = 1 << (total_shift - 1) };
+
+// Linear with fixed-point weights, for bytes.
+template <class Position>
 struct linear_in_integers {
   using position = Position;
   struct weights {
     int first, second;
   };
-  static constexpr int bias = Bias;
+  fixed_rounding rounding;
 
   static taps<weights> place(Position at, int last) {
     const auto [first, fraction] = place_between_two(at, last);
@@ -151,15 +154,13 @@ struct linear_in_integers {
   }
 
   template <class Square>
-  static uint8_t blend(const Square& p, weights wx, weights wy) {
+  uint8_t blend(const Square& p, weights wx, weights wy) const {
     const int top = (p[0][0] * wx.first + p[0][1] * wx.second) >> row_sum_shift;
     const int bottom = (p[1][0] * wx.first + p[1][1] * wx.second) >> row_sum_shift;
-    return saturate<uint8_t>((top * wy.first + bottom * wy.second + bias) >> total_shift);
+    return saturate<uint8_t>((top * wy.first + bottom * wy.second + rounding) >> total_shift);
   }
 };
-// Perspective warps round down: so small a bias only makes up for tiny losses.
-using linear_fixed = linear_in_integers<float, 33>;
-using linear_fixed_half_up = linear_in_integers<double, 1 << (total_shift - 1)>;
+using linear_fixed = linear_in_integers<float>;
 
 // Linear for all other types, in the precision of their pixels; halves go to even.
 template <class T, class Position>

@@ -28,8 +28,8 @@ struct warp_call {
     if (ruk_status status = check_images<steps::any>(src_size, src, dst)) return status;
     if (!is_region(src_roi) || !is_region(dst_roi)) return rukStsSizeErr;
     if (allowed == steps::positive && (src.step <= 0 || dst.step <= 0)) return rukStsStepErr;
-    const bool known = asked() == ruk_interp_nearest || asked() == ruk_interp_linear ||
-                       asked() == ruk_interp_cubic;
+    const bool known =
+        asked() == ruk_interp_nearest || is_linear(asked()) || asked() == ruk_interp_cubic;
     return known ? rukStsNoErr : rukStsInterpolationErr;
   }
 
