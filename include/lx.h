@@ -230,7 +230,6 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //              should be even.
 //
 // An exposure that is shifted against the middle one by more than 3.9% of a side is left out.
-// A shift of more than about 50 pixels may be misjudged, which no status tells.
 //
 // QZ_LX_ERR_NONE           both outputs are written. With a tuned level of 0 they are copies of the
 //                          middle frame and its post-view.
@@ -285,7 +284,7 @@ typedef struct qz_lx_runtime_params {
 //
 // QZ_LX_TARGET_HOST    version 1: merges up to 8 frames and enhances the contrast.
 // QZ_LX_TARGET_QVE     version 1 as firmware, for frames of just this size. It takes up to 4 frames
-//                      and merges 3, and finds motions only in frames of more than 512 columns. The
+//                      and merges 3, and finds motions only in frames of more than 128 columns. The
 //                      extensions must be loaded while it composes.
 // QZ_LX_TARGET_V2_REF  version 2: merges up to 10 frames with even sides, denoises luma and chroma
 //                      by what the merge has left, and enhances the contrast.

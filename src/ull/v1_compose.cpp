@@ -75,8 +75,7 @@ bool composition::qz_lx_ull_convert_input() {
   return true;
 }
 
-// The status of the registration does not matter: a frame that it has left unwarped differs from
-// the base frame, and the merge weighs it by that.
+// Its status does not matter: whatever has failed, the frames that are not warped are ignored.
 void composition::register_frames() {
   const size_t count = call.count;
   const int base = std::min<uint32_t>(config.algorithms.luma_noise_levels.base_index, count - 1);
