@@ -330,12 +330,19 @@ triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
 TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
   qz_lx_chroma_segment segments[2];
   qz_lx_chroma_stages_to_segments(default_config().chroma_stages, segments);
-  uint16_t steep[1024];
-  for (int i = 0; i < 1024; i++) steep[i] = uint16_t(std::sqrt(i * 66.0));  // ends above 255
+  uint16_t steep[1024], late[1024];
+  for (int i = 0; i < 1024; i++) {
+    steep[i] = uint16_t(std::sqrt(i * 66.0));  // ends above 255
+    late[i] = uint16_t(std::max(i - 600, 0));  // black up to 600
+  }
+  const struct {
+    int width, count;
+    const uint16_t* gamma = nullptr;
+  } cases[] = {{2, 3}, {34, 1}, {1080, 3}, {1084, 3, steep}, {34, 3, late}};
   with_both_builds([&] {
     dice roll;
-    for (const auto& [width, count] : {std::pair{2, 3}, {34, 1}, {1080, 3}, {1084, 3}}) {
-      const tone_luts tone = build_tone_luts(width == 1084 ? steep : nullptr, 1024, {"", ""});
+    for (const auto& [width, count, gamma] : cases) {
+      const tone_luts tone = build_tone_luts(gamma, 1024, {"", ""});
       const ruk_size size = {width, 60};
       const test_frame frames[] = {planar(roll, size), planar(roll, size), planar(roll, size)};
       const test_frame output = planar(roll, size);

@@ -12,7 +12,7 @@ struct chroma_blend_job {
   uint8_t shares[most_frames - 1][256];
   plane<const uint8_t> luma;  // may be that of the output
   yuv_planes<uint8_t> output;
-  const uint16_t* to_linear;  // 256 values that rise from 0 to at most 1023
+  const uint16_t* to_linear;  // 256 values that rise to at most 1023
   const uint16_t* to_code;    // 1024 values, of which the low byte counts
 };
 

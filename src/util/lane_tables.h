@@ -66,25 +66,28 @@ class word_table {
   byte_table low_bytes, high_bytes;
 };
 
-// 256 words that rise from 0 to at most 1023, so that three comparisons tell their high byte.
+// 256 words that rise to at most 1023, so that three comparisons tell their high byte.
 class rising_table {
  public:
   void assign(const uint16_t* entries) {
     low_bytes.assign(entries);
+    const int first = entries[0] >> 8;
     for (int i = 0, last = 0; i < 3; i++) {
-      while (last < 255 && entries[last + 1] >> 8 <= i) last++;
+      while (last < 255 && entries[last + 1] >> 8 <= first + i) last++;
       ends[i] = bytes{} + uint8_t(last);
     }
+    highest = bytes{} + uint8_t(first + 3);
   }
 
   LX_INLINE pixel_words operator[](bytes index) const {
     return joined(low_bytes[index],
-                  bytes(3 + (index <= ends[0]) + (index <= ends[1]) + (index <= ends[2])));
+                  bytes(highest + (index <= ends[0]) + (index <= ends[1]) + (index <= ends[2])));
   }
 
  private:
   byte_table low_bytes;
-  bytes ends[3];  // the last index at which the high byte is at most 0, 1 and 2
+  bytes ends[3];  // the last index at which the high byte is at most that of entry 0, plus 0, 1, 2
+  bytes highest;  // the same, plus 3
 };
 
 // 1024 bytes.
