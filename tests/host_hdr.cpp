@@ -92,6 +92,20 @@ TEST_P(hdr_picture, shows_lights_and_shadows_sharply_and_without_ghosts) {
   EXPECT_LT(mean_difference(call.output_pv, post_view(result, 256, 192), {0, 0, 256, 192}), 3);
 }
 
+TEST_F(hdr, draws_nothing_out_where_the_dark_frame_ends) {
+  // The window lies at the left edge, of which a shake leaves 13 columns uncovered.
+  const auto texture = [&](double shake) {
+    std::array<scene::shot, 3> shots = still(scene::bracket(640, 480));
+    for (scene::shot& shot : shots) shot.motion = scene::motion_of({.right = -256}, 640, 480);
+    shots[0].motion = scene::motion_of({.right = -256 - shake}, 640, 480);
+    const picture result = composed(shots);
+    return mean_over({1, 96, 11, 120}, [&](int x, int y) {
+      return std::abs(result.luma(y)[x] - result.luma(y)[x - 1]);
+    });
+  };
+  EXPECT_GT(texture(13), 0.5 * texture(0));
+}
+
 TEST_P(hdr_picture, leaves_out_one_shaken_frame) {
   for (const int frame : {0, 2}) {
     std::array<scene::shot, 3> shots = scene::bracket(640, 480);
