@@ -267,7 +267,8 @@ image plain_fusion(const gaussian_pyramid (&frames)[3], int level,
             if (level < params.sharpening_levels) {
               mixed = shifted(mixed * (params.sharpness + 16), 4);
             }
-            return byte(shifted(expanded(coarse[3], x, y) + mixed, 2));
+            return std::max(byte(shifted(expanded(coarse[3], x, y) + mixed, 2)),
+                            std::min<int>(luma(1), params.shadows));
           }};
 }
 
@@ -277,8 +278,10 @@ TEST(hdr_stages, lumas_are_fused_level_by_level) {
   const struct {
     ruk_size size;
     qz_lx_lumaproc_params params;
-  } cases[] = {
-      {{2, 2}, {3, 4, 0}}, {{101, 75}, {5, 4, 0}}, {{64, 40}, {2, 1, 32}}, {{2051, 9}, {1, 2, 7}}};
+  } cases[] = {{{2, 2}, {3, 4, 0}},
+               {{101, 75}, {5, 4, 0, 96}},
+               {{64, 40}, {2, 1, 32}},
+               {{2051, 9}, {1, 2, 7}}};
   with_both_builds([&] {
     dice roll;
     for (const auto& [size, params] : cases) {

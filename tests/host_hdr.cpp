@@ -92,6 +92,22 @@ TEST_P(hdr_picture, shows_lights_and_shadows_sharply_and_without_ghosts) {
   EXPECT_LT(mean_difference(call.output_pv, post_view(result, 256, 192), {0, 0, 256, 192}), 3);
 }
 
+TEST_F(hdr, keeps_the_shadows_of_a_bright_scene) {
+  std::array<scene::shot, 3> shots = still(scene::bracket(320, 240));
+  for (scene::shot& shot : shots) shot.ev += 3;
+  hdr_call call(shots);
+  const picture middle = call.inputs[1];
+  ASSERT_EQ(call.compose(host), QZ_LX_ERR_NONE);
+  int darkening = 0;
+  for (int y = 0; y < 240; y++) {
+    for (int x = 0; x < 320; x++) {
+      const int before = middle.luma(y)[x];
+      if (before < 80) darkening = std::max(darkening, before - call.output.luma(y)[x]);
+    }
+  }
+  EXPECT_LT(darkening, 16);
+}
+
 TEST_F(hdr, draws_nothing_out_where_the_dark_frame_ends) {
   // The window lies at the left edge, of which a shake leaves 13 columns uncovered.
   const auto texture = [&](double shake) {
@@ -210,7 +226,7 @@ TEST_F(hdr_reference, is_close_to_version_1) {
   const std::array<scene::shot, 3> shots = scene::bracket(640, 480);
   hdr_call call(shots);
   ASSERT_EQ(call.compose(hdr_host(log_env)), QZ_LX_ERR_NONE);
-  EXPECT_LT(mean_difference(composed(shots), call.output, {0, 0, 640, 480}), 2);
+  EXPECT_LT(mean_difference(composed(shots), call.output, {0, 0, 640, 480}), 2.5);
 }
 
 TEST_F(hdr_reference, composes_a_burst_that_is_perfectly_still) {

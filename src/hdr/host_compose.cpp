@@ -207,7 +207,8 @@ ruk_status composition::qz_lx_hdr_lumaproc_host() const {
   const int levels = std::bit_width(unsigned(std::min(output.width, output.height))) - 2;
   const ruk_status status = qz_lx_luma_processing_host(
       {luma_of(frames[0]), luma_of(frames[1]), luma_of(frames[2])}, luma_of(output),
-      {levels, config.sharpening_levels, config.sharpness}, weights);
+      {levels, config.sharpening_levels, config.sharpness, uint8_t(config.luma.shadows_knee_high)},
+      weights);
   LX_CHECK(status == rukStsNoErr, rukStsErr, QZ_LX_HDR_CPU, "Error in luma processing");
   return rukStsNoErr;
 }

@@ -37,6 +37,7 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
   fusion_level level = {};
   level.dark_weights = weights.tables[0].y;
   level.middle_weights = weights.tables[1].y;
+  level.shadows = params.shadows;
   const int top = pyramids[0].depth - 1;
   for (int k = top; k >= 0; k--) {
     for (int i = 0; i < 3; i++) {

@@ -88,7 +88,9 @@ class fusion {
       const words mixed = scaled(product(scaled(sum, luma_weight_bits), all(level.detail_gain)), 4);
       fused[parity] = round_shift(fused_coarser.at(coarse).of_parity[parity] + mixed, 2);
     }
-    return interleaved(fused[0], fused[1]);
+    // In a bright scene the coarse levels are the dark frame's, and the details of shadows would
+    // pull them down to black. Held up on every level, the shadows keep their texture.
+    return max(interleaved(fused[0], fused[1]), min(luma[1], bytes{} + level.shadows));
   }
 
   LX_INLINE static words scaled(longs value, int shift) {

@@ -12,6 +12,7 @@ struct fusion_level {
   const uint16_t* dark_weights;  // by the luma of frame 0, out of 8192
   const uint16_t* middle_weights;
   int detail_gain;  // in sixteenths
+  uint8_t shadows;  // up to this luma, none becomes darker than in frame 1
 };
 
 // Makes the rows from `first` up to `last`.
