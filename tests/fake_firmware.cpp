@@ -12,10 +12,11 @@
 #include "isp/hdr_args.h"
 #include "isp/ull_args.h"
 #include "isp/warp_args.h"
-#include "registration/global_motion.h"
+#include "kit/warp/warp.h"
 #include "registration/multires_pyramid.h"
-#include "registration/warp_engine.h"
+#include "registration/plane_warp.h"
 #include "util/frame_convert.h"
+#include "util/owned_plane.h"
 #include "util/tiles.h"
 
 namespace {
@@ -28,25 +29,6 @@ void read(const replicated_table<Entries>& table, T* entries) {
     EXPECT_EQ(std::memcmp(copies[0], copies[1], sizeof copies - sizeof copies[0]), 0);
     std::copy_n(copies[0], 8, entries + 8 * row);
   }
-}
-
-// The motion that takes the corners of a block to these four positions, clockwise from the top
-// left.
-qz_lx_motion motion_to(const position (&to)[4], ruk_rect block) {
-  const auto [a, b, c, d] = to;
-  const position bend = {a.x - b.x + c.x - d.x, a.y - b.y + c.y - d.y};
-  const double area = (b.x - c.x) * (d.y - c.y) - (d.x - c.x) * (b.y - c.y);
-  const double g = (bend.x * (d.y - c.y) - (d.x - c.x) * bend.y) / area;
-  const double h = ((b.x - c.x) * bend.y - bend.x * (b.y - c.y)) / area;
-  qz_lx_motion motion = {{b.x - a.x + g * b.x, d.x - a.x + h * d.x, a.x,  // of the unit square
-                          b.y - a.y + g * b.y, d.y - a.y + h * d.y, a.y, g, h, 1}};
-  for (double* row = motion.m; row < motion.m + 9; row += 3) {
-    row[0] /= block.width;
-    row[1] /= block.height;
-    row[2] -= row[0] * block.x + row[1] * block.y;
-  }
-  for (double& element : motion.m) element /= motion.m[8];
-  return motion;
 }
 
 class programs {
@@ -71,22 +53,14 @@ class programs {
 
   void run(const warping_params& block, const no_tables&) const {
     for (int i = 0; i < block.count; i++) {
-      const qz_frame frame = nv12_at(block.input_addr[i], block.input);
-      qz_lx_motion motion = motion_of(block, i);
-      const qz_lx_context plain = {};
-      const owned_engine engine = qz_lx_warp_create_ref(
-          &plain, &frame, &frame, &motion, {warp_border_blended, QZ_LX_ME_PROJECTIVE, 0});
+      const owned_frame source = planar_at(block.input_addr[i], block.input);
       scribble(nv12_at(block.output_addr, block.output));
-      EXPECT_EQ(engine.init(), 0);
-      if (engine.process() == 0) continue;
-
-      constexpr position nudges[] = {{0.1, 0.1}, {0.1, -0.1}, {-0.1, 0.1}, {-0.1, -0.1}};
-      const auto warps = [&, found = motion](position nudge) {
-        motion.m[2] = found.m[2] + nudge.x;
-        motion.m[5] = found.m[5] + nudge.y;
-        return engine.process() == 0;
-      };
-      EXPECT_TRUE(unit.expects_wild_motions && std::ranges::any_of(nudges, warps));
+      write(block.input_addr[i], block.input, [&](const qz_frame& warped) {
+        for (int c = 0; c < 3; c++) {
+          warp(block, i, planes_of(*source)[c], planes_of(warped)[c], c == 0 ? 1 : 2);
+        }
+        return 0;
+      });
     }
   }
 
@@ -212,29 +186,34 @@ class programs {
 
   static void scribble(const qz_frame& frame) { std::memset(frame.data, 0x5a, frame.size); }
 
-  // By the four outermost nodes; all others must agree.
-  qz_lx_motion motion_of(const warping_params& block, int i) const {
+  // Each cell comes from between the sources of its four nodes. In the margins the edges go on.
+  void warp(const warping_params& block, int i, plane<uint8_t> source, plane<uint8_t> warped,
+            int subsampling) const {
     const bool is_fine = is_extension || unit.api.isp_model == 7731 || unit.api.isp_model == 77;
-    const double step = is_fine ? 1 / 1024.0 : 1 / 16.0;
-    const int right = block.table_width[i] - 1, bottom = block.table_height[i] - 1;
-    const auto node = [&](int column, int row) {
-      const auto entry = [&](uint32_t table) {
-        return step * *static_cast<int32_t*>(unit.resolve(table + 512 * row + 4 * column, 4));
-      };
-      return position{entry(block.x_coords_addr[i]), entry(block.y_coords_addr[i])};
-    };
-    const qz_lx_motion motion =
-        motion_to({node(0, 0), node(right, 0), node(right, bottom), node(0, bottom)},
-                  {block.margin_x, block.margin_y, 64 * block.cell_columns, 32 * block.cell_rows});
-    for (int row = 0; row <= bottom; row++) {
-      for (int column = 0; column <= right; column++) {
-        const auto [x, y] =
-            motion.map({block.margin_x + 64.0 * column, block.margin_y + 32.0 * row});
-        EXPECT_LT(std::hypot(x - node(column, row).x, y - node(column, row).y),
-                  (unit.expects_wild_motions ? 6 : 3) * step);
+    const double pixel = (is_fine ? 1024 : 16) * subsampling;
+    const owned_plane<uint8_t> padded(block.output.width / subsampling,
+                                      block.output.height / subsampling);
+    copy_window(source, {-block.margin_x / subsampling, -block.margin_y / subsampling}, padded);
+
+    const tile_grid cells = {warped.size(), {64 / subsampling, 32 / subsampling}};
+    for (int index = 0; index < cells.count(); index++) {
+      const ruk_rect cell = cells[index];
+      const tile_corners to =
+          qz_lx_tile_quad({cell.x, cell.y, cells.tile.width, cells.tile.height});
+      tile_corners from = to;
+      for (auto& [column, row] : from.at) {
+        const int node = 128 * int(row / cells.tile.height) + int(column / cells.tile.width);
+        const auto entry = [&](uint32_t table) {
+          return *static_cast<int32_t*>(unit.resolve(table + 4 * node, 4)) / pixel;
+        };
+        column = entry(block.x_coords_addr[i]);
+        row = entry(block.y_coords_addr[i]);
       }
+      EXPECT_EQ(ruk_warp_perspective_quad_8u_c1(
+                    padded.data, padded.size(), padded.step, {0, 0, padded.width, padded.height},
+                    from.at, warped.data, warped.step, cell, to.at, ruk_interp_linear),
+                rukStsNoErr);
     }
-    return motion;
   }
 
   static void merge(const mfnr_fw_params& block, const std::vector<owned_frame>& frames,

@@ -31,9 +31,6 @@ class fake_unit {
 
   qz_lx_acc_api api;
   const qz_lx_mem_callbacks memory;
-  // The firmware recovers a motion from rounded nodes. A wild one then fits them less well, and may
-  // lie just past a margin.
-  bool expects_wild_motions = false;
   std::optional<fault> planned;
   bool has_failed = false;  // the fault has come, and was one
   lines calls;              // "load_firmware" and so on

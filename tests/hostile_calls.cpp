@@ -256,7 +256,6 @@ void slow_down(mischief& roll) {
 void use_an_instance(mischief& roll, target where) {
   any_host host;
   slow_down(roll);
-  host.unit.expects_wild_motions = true;
   host.unit.api.isp_model = roll.one_of({77, 7730, 7731});
   const ruk_size sides = roll.sides();
   const bytes tuning = tuning_for(roll, where);

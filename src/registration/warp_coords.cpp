@@ -29,12 +29,14 @@ void set_extents(qz_lx_warp_descr& descr, ruk_point at, ruk_size size, const blo
   descr.extent_right = extent_after(at.x + size.width, std::max(top_right.x, bottom_right.x));
 }
 
-void set_nodes(qz_lx_warp_descr& descr, ruk_point first, const qz_lx_motion& motion, float scale) {
+// The motion is that of the frame, whose corner lies at `corner` among its margins.
+void set_nodes(qz_lx_warp_descr& descr, ruk_point corner, const qz_lx_motion& motion, float scale) {
+  const auto fixed = [=](double at) { return int32_t(std::lround(float(at) * scale)); };
   for (uint32_t j = 0; j < descr.table_height; ++j) {
     for (uint32_t i = 0; i < descr.table_width; ++i) {
-      const position source = motion.map({first.x + 64.0 * i, first.y + 32.0 * j});
-      descr.x_coords[j * row_entries + i] = int32_t(std::lround(float(source.x) * scale));
-      descr.y_coords[j * row_entries + i] = int32_t(std::lround(float(source.y) * scale));
+      const position source = motion.map({64.0 * i, 32.0 * j});
+      descr.x_coords[j * row_entries + i] = fixed(corner.x + source.x);
+      descr.y_coords[j * row_entries + i] = fixed(corner.y + source.y);
     }
   }
 }
