@@ -133,11 +133,8 @@ TEST_P(faulty_unit, hdr_falls_back_whichever_call_fails_and_then_composes_again)
     hdr_call call = drawn;
     const auto compose = [&] { status = (call = drawn).arguments().pass_to(host.hdr); };
 
-    // The nodes of a warp are missed only when they are needed.
     if (fails_in(unit, [&] { status = host.make_hdr(drawn.output); })) {
-      EXPECT_EQ(status, was_logged("Mapping failed!") ? QZ_LX_ERR_NONE : QZ_LX_ERR_INTERNAL);
-      if (host.hdr) compose();
-      EXPECT_TRUE(!host.hdr || (status == QZ_LX_ERR_NONE && call.output == drawn.inputs[1]));
+      EXPECT_TRUE(status == QZ_LX_ERR_INTERNAL && !host.hdr);
       return;
     }
 

@@ -27,7 +27,6 @@ struct unit_warp_engine : qz_lx_engine {
   std::unique_ptr<warp_work> work = nullptr;
 };
 
-// A failure to map shows when the engine is run.
 qz_lx_err init(unit_warp_engine* engine) {
   CHECK(engine, BAD_ARGUMENT, "Pointer to arguments instance is not set");
   CHECK(engine->ctx && engine->input && engine->motion, BAD_ARGUMENT,
@@ -41,7 +40,9 @@ qz_lx_err init(unit_warp_engine* engine) {
   CHECK(
       !own_output || own_output->allocate(&ctx, qz_lx_warp_margins(size.width, size.height).padded),
       NO_MEMORY, "Out of memory.");
-  fw_init_map_args_warping(ctx.acc, {&work->nodes, 1}, own_output);
+  if (fw_init_map_args_warping(ctx.acc, {&work->nodes, 1}, own_output) != QZ_LX_ALGO_OK) {
+    return QZ_LX_ERR_INTERNAL;
+  }
   engine->work = std::move(work);
   return QZ_LX_ERR_NONE;
 }
