@@ -386,12 +386,14 @@ TEST(hdr_tuning, of_level_0_copies_the_middle_frame) {
                   "luma_highlights (3), luma_mid_tones (4), luma_shadows (5), luma_sharpness (6), "
                   "chroma_highlights_sat (7), chroma_transient_width (8)."});
 
-  hdr_call call(scene::bracket(64, 48));
+  hdr_call call(scene::bracket(64, 48), {70, 70, 70});
+  call.output.bytes.resize(call.inputs[1].bytes.size());
   hdr_arguments arguments = call.arguments();
   picture buffer(2, 2);
   arguments.input_pvs[1] = pack(call.input_pvs[1], buffer);
   EXPECT_EQ(arguments.pass_to(host), QZ_LX_ERR_NONE);
-  EXPECT_TRUE(call.output == call.inputs[1] && call.output_pv == call.input_pvs[1]);
+  EXPECT_TRUE(pixels_of(call.output) == pixels_of(call.inputs[1]));
+  EXPECT_TRUE(call.output_pv == call.input_pvs[1]);
   EXPECT_EQ(take_log(), lines{"[I][QZ_LX_HDR::] Bypassing HDR."});
 
   call.output = picture(64, 46);

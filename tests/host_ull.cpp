@@ -110,9 +110,11 @@ TEST_P(ull, makes_whole_pictures_of_any_count_gain_size_and_stride) {
 
 TEST_P(ull, passes_the_first_frame_by_at_a_tuned_level_of_0) {
   const tuning_blob blob(707, {});
-  night_call call(scene::night(64, 48, 3));
+  night_call call(scene::night(64, 48, 3), 70);
+  call.output.bytes.resize(call.inputs[0].bytes.size());
   EXPECT_EQ(call.compose(ull_host(log_env, call, target, &blob.data).handle), QZ_LX_ERR_NONE);
-  EXPECT_TRUE(call.output == call.inputs[0] && call.output_pv == call.input_pvs[0]);
+  EXPECT_TRUE(pixels_of(call.output) == pixels_of(call.inputs[0]));
+  EXPECT_TRUE(call.output_pv == call.input_pvs[0]);
   EXPECT_TRUE(take_log().back().ends_with("] Bypassing ULL."));
 
   call.output = picture(64, 46);

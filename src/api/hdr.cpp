@@ -1,9 +1,8 @@
 // The front of HDR: instances, the checks of a call, and the bypass.
-#include <cstring>
-
 #include "api/frame_traces.h"
 #include "api/tuning.h"
 #include "base/status.h"
+#include "hdr/fallback.h"
 #include "hdr/host_compose.h"
 #include "isp/hdr_compose.h"
 #include "platform/platform.h"
@@ -131,12 +130,11 @@ bool hdr_validate_inputs(const qz_lx_hdr_instance* instance, const qz_frame* out
 
 // The bypass --------------------------------------------------------------------------------------
 
-// The frame's bytes are copied as they lie, whatever the two strides are.
 qz_lx_err qz_lx_hdr_bypass(const qz_frame& input, const qz_frame& input_pv, const qz_frame& output,
                            const qz_frame& output_pv) {
   LX_CHECK(input.size == output.size, QZ_LX_ERR_SIZE_MISMATCH, QZ_LX_HDR,
            "Input and output sizes do not match.");
-  std::memmove(output.data, input.data, output.size);
+  copy_centre(input, output);
   LX_CHECK(qz_copy_frame(&input_pv, &output_pv) == 0, QZ_LX_ERR_INTERNAL, QZ_LX_HDR,
            "HDR bypass copy failed.");
   return QZ_LX_ERR_NONE;

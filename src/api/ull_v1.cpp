@@ -2,8 +2,7 @@
 #include "api/tuning.h"
 #include "api/ull.h"
 #include "isp/ull_compose.h"
-#include "kit/core/move.h"
-#include "util/frame.h"
+#include "util/frame_convert.h"
 
 namespace {
 
@@ -31,12 +30,13 @@ qz_lx_ull_data data_of(const qz_lx_binary_data* tuning) {
 
 constexpr log_source front = {"QZ_LX_ULL_V1", "qz_lx_ull_v1_compose"};
 
-// The bytes are copied as they lie, whatever the two strides are.
 qz_lx_err pass_by(const qz_frame& input, const qz_frame& output, const char* mismatch) {
   if (input.data == output.data) return QZ_LX_ERR_NONE;
   LX_CHECK_FOR(front, input.size == output.size, QZ_LX_ERR_SIZE_MISMATCH, "%s", mismatch);
-  LX_CHECK_FOR(front, ruk_copy_8u(luma_of(input).data, luma_of(output).data, input.size) == 0,
-               QZ_LX_ERR_INTERNAL, "ULL bypass copy failed.");
+  LX_CHECK_FOR(
+      front,
+      holds_its_pixels(input) && holds_its_pixels(output) && qz_copy_frame(&input, &output) == 0,
+      QZ_LX_ERR_INTERNAL, "ULL bypass copy failed.");
   return QZ_LX_ERR_NONE;
 }
 
