@@ -179,7 +179,9 @@ exit_status hdr(const request& request) {
   });
 
   if (!composed) {
-    const std::string reason = height < 77 ? "the pictures are too small"
+    const bool is_too_wide = request.target == QZ_LX_TARGET_REF && width > 8064;
+    const std::string reason = height < 77   ? "the pictures are too small"
+                               : is_too_wide ? "version 2 takes no more than 8064 columns"
                                : shaken_frames.size() + unnamed_shaken_frames == 2
                                    ? "the camera moved too far"
                                    : "the exposures could not be matched";

@@ -237,6 +237,8 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //                          it ends when both others were left out, when no motion could be found
 //                          (as a rule with fewer than 77 rows) or when memory ran out. The record
 //                          `output` may have taken the stride and size of the middle frame.
+//                          But if only the post-view could not be scaled, `output` holds the
+//                          composition, and `output_pv` the post-view of the dark exposure.
 // QZ_LX_ERR_BAD_ARGUMENT   one of the rules above is broken; nothing is written.
 // QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views, or they have a side of 1; nothing is
 //                          written.
@@ -284,8 +286,9 @@ typedef struct qz_lx_runtime_params {
 //
 // QZ_LX_TARGET_HOST    version 1: merges up to 8 frames and enhances the contrast.
 // QZ_LX_TARGET_QVE     version 1 as firmware, for frames of just this size. It takes up to 4 frames
-//                      and merges 3, and finds motions only in frames of more than 128 columns. The
-//                      extensions must be loaded while it composes.
+//                      and merges 3. It aligns frames of 129 to 8064 columns; of others that the
+//                      host has not aligned it uses the first alone. The extensions must be loaded
+//                      while it composes.
 // QZ_LX_TARGET_V2_REF  version 2: merges up to 10 frames with even sides, denoises luma and chroma
 //                      by what the merge has left, and enhances the contrast.
 //

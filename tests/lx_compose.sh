@@ -93,6 +93,9 @@ done
 cut_out 3x3+0+0 middle.jpg tiny.jpg
 expect 3 '' 'not composed, because the pictures are too small: .*' \
   hdr tiny.jpg tiny.jpg tiny.jpg -o out/o.jpg
+{ printf 'P5 8066 96 255\n' && head -c $((8066 * 96)) /dev/zero; } | cjpeg >wide.jpg
+expect 3 '' 'not composed, because version 2 takes no more than 8064 columns: .*' \
+  hdr wide.jpg wide.jpg wide.jpg -t 4 -o out/o.jpg
 
 # A dark burst in both versions: the gain counts, and frames beyond the limit are named.
 "$draw" night 384 0.jpg 1.jpg 2.jpg

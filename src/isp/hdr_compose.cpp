@@ -15,6 +15,7 @@
 #include "util/dumps.h"
 #include "util/frame_convert.h"
 #include "util/planar_image.h"
+#include "util/warp_descr.h"
 
 #define REQUIRE(condition, ...) LX_CHECK_FOR(story, condition, false, __VA_ARGS__)
 
@@ -81,6 +82,9 @@ class composition {
 };
 
 bool composition::run(const hdr_frames& of_the_host, const qz_frame* irradiance) {
+  REQUIRE(pipeline.size.width <= qz_lx_warp_descr::widest_frame,
+          "Frames of %d columns are too wide to be warped (MAX = %d)", pipeline.size.width,
+          qz_lx_warp_descr::widest_frame);
   pairs = {};
   REQUIRE(measure_exposures(post_views, pairs), "Error while computing statistics");
   watch.lap("Statistics", 0);
