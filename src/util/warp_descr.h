@@ -9,7 +9,7 @@
 
 struct qz_lx_warp_descr {
   static constexpr int row_entries = 128;  // from one row of a table to the next
-  static constexpr int widest_frame = (row_entries - 1) / 2 * 128;
+  static constexpr int widest_frame = (row_entries - 1) / 2 * 128;  // in whole blocks
 
   uint32_t table_width;  // in nodes
   uint32_t table_height;
