@@ -14,13 +14,14 @@ void estimate_motion(benchmark::State& state, qz_lx_me_sampling sampling) {
     shot.ev = shots[1].ev;
     return scene::draw(shot);
   }();
-  const multires_pyramid reference(luma_of(still.frame()), 4);
-  const multires_pyramid frame(luma_of(moved.frame()), 6);
+  const int depth = search_depth(still.width);
+  const multires_pyramid reference(luma_of(still.frame()), depth);
+  const multires_pyramid frame(luma_of(moved.frame()), depth);
 
   const pyramid_levels<const uint8_t> pyramids[] = {reference, frame};
   const qz_lx_me_config config[] = {
       {.is_reference = 1},
-      {.enabled = 1, .sampling = sampling, .sample_levels = 6, .search_levels = 4}};
+      {.enabled = 1, .sampling = sampling, .sample_levels = depth, .search_levels = depth}};
   qz_lx_motion motions[2];
   for (auto _ : state) {
     if (qz_lx_global_me_pyramids(pyramids, config, motions)) state.SkipWithError("no estimate");
