@@ -25,7 +25,7 @@ TEST(plane_ops, a_window_shows_the_nearest_sample) {
 TEST(plane_ops, a_window_shows_a_mirrored_plane) {
   dice roll;
   const test_plane src(roll, 3, 3), dst(roll, 9, 9);
-  copy_window(src, {-3, -3}, dst, mirrored_sample());
+  copy_window(src, {-3, -3}, dst, mirrored_end());
   constexpr int shown[] = {2, 1, 0, 0, 1, 2, 2, 1, 0};
   for (int y = 0; y < 9; y++) {
     for (int x = 0; x < 9; x++) EXPECT_EQ(dst[y][x], src[shown[y]][shown[x]]);

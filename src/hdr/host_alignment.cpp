@@ -52,7 +52,7 @@ ruk_status qz_lx_hdr_multires_and_alignment_host(const hdr_frames& frames, int s
 // `room` takes the plane with its borders.
 ruk_status warp_plane(plane<const uint8_t> src, ruk_point margin, plane<uint8_t> room,
                       const qz_lx_motion& motion, plane<uint8_t> dst) {
-  copy_window(src, {-margin.x, -margin.y}, room, mirrored_sample());
+  copy_window(src, {-margin.x, -margin.y}, room, mirrored_end());
   return qz_lx_warp_plane_tiles(room, margin, dst, motion);
 }
 

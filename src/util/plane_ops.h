@@ -110,31 +110,31 @@ void convert_samples(const From* __restrict from, To* __restrict to, ptrdiff_t c
   for (ptrdiff_t x = 0; x < count; x++) to[x] = converted_sample<To>(from[x]);
 }
 
-// The sample of a row or column that stands for an index beyond its ends.
-struct nearest_sample {
-  int operator()(int index, int length) const { return std::clamp(index, 0, length - 1); }
+// Beyond the ends of a row or column a window repeats samples from inside. For a place that lies
+// `beyond` the first one outside, these tell how far that sample is from the last one inside.
+struct repeated_end {
+  int operator()(int, int) const { return 0; }
 };
-
-// As in a mirror that stands at the end, for up to a length beyond it.
-struct mirrored_sample {
-  int operator()(int index, int length) const {
-    const int forward = std::max(index, -1 - index);
-    return std::max(std::min(forward, 2 * length - 1 - forward), 0);
-  }
+struct mirrored_end {
+  int operator()(int beyond, int length) const { return std::min(beyond, length - 1); }
 };
 
 // Fills `dst` with the window of `src` whose top left corner is `corner`. The window may reach
-// beyond any side of `src`, which is not empty: there it shows the samples that `beyond` chooses.
-template <class From, class To, class Beyond = nearest_sample>
-void copy_window(plane<From> src, ruk_point corner, plane<To> dst, const Beyond& beyond = {}) {
+// beyond any side of `src`, which is not empty.
+template <class From, class To, class End = repeated_end>
+void copy_window(plane<From> src, ruk_point corner, plane<To> dst, End inward = {}) {
   const int left = std::clamp(-corner.x, 0, dst.width);
   const int right = std::clamp(src.width - corner.x, 0, dst.width);
+  const auto place = [=](int index, int length) {
+    if (index < 0) return inward(-1 - index, length);
+    return index < length ? index : length - 1 - inward(index - length, length);
+  };
   parallel_bands(dst.size(), [=](int first, int last) {
     for (int y = first; y < last; y++) {
-      const From* const from = src[beyond(corner.y + y, src.height)];
+      const From* const from = src[place(corner.y + y, src.height)];
       To* const to = dst[y];
       const auto fill = [&](int x, int end) {
-        for (; x < end; x++) to[x] = converted_sample<To>(from[beyond(corner.x + x, src.width)]);
+        for (; x < end; x++) to[x] = converted_sample<To>(from[place(corner.x + x, src.width)]);
       };
       fill(0, left);
       if (left < right) convert_samples(from + corner.x + left, to + left, right - left);
