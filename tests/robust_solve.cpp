@@ -40,9 +40,9 @@ TEST(robust_solve, scale_is_that_of_the_median_deviation) {
 
 TEST(robust_solve, fits_a_line_through_outliers) {
   dice roll;
-  linear_system system(2);
+  linear_system system;
   for (const int count : {200, 3000}) {
-    ASSERT_TRUE(system.restart(count));
+    ASSERT_TRUE(system.restart(2, count));
     for (int i = 0; i < count; i++) {
       const float x = roll.between(-100, 100);
       system.add({{x, 1}, 3 * x - 5 + roll.between(-200, 200) / 100.f + (i % 10 == 0 ? 30 : 0)});

@@ -62,7 +62,6 @@ class motion_search {
   void look_for(int32_t kind) {
     model = &motion_model_of(kind);
     read = kind == QZ_LX_ME_TRANSLATION ? &qz_lx_window_translated : &qz_lx_window_projective;
-    system = linear_system(model->parameter_count);
   }
 
   // Only the very first step goes from one focal length to the other.
@@ -98,7 +97,7 @@ class motion_search {
   bool gather_grid(int level, const level_geometry& geometry) {
     const auto [first, step, columns, rows] =
         grid_over_overlap(geometry.size, motion, config.samples);
-    if (!system.restart(int64_t(columns) * rows)) return false;
+    if (!system.restart(model->parameter_count, int64_t(columns) * rows)) return false;
     for (int i = 0; i < rows; i++) {
       for (int j = 0; j < columns; j++) {
         qz_lx_linearize_sample({first.x + j * step, first.y + i * step}, level, geometry);
@@ -108,7 +107,7 @@ class motion_search {
   }
 
   bool gather_sparse(int level, const level_geometry& geometry) {
-    if (!system.restart(points.size())) return false;
+    if (!system.restart(model->parameter_count, points.size())) return false;
     const int shift = config.sample_levels - 1 - level;
     const auto on_level = [=](int x) { return shift > 0 ? x << shift : x >> -shift; };
     for (const auto [x, y] : points) {
@@ -136,10 +135,10 @@ class motion_search {
   const weight_function weigh = qz_lx_weight_function("tukey");
 
   sparse_points points;  // on the level sample_levels - 1
+  linear_system system;
   // Of the level at hand.
   const motion_model* model;
   const window_reader* read;
-  linear_system system{max_unknowns};
   bool frames_differ = false;  // at any of its points
 };
 

@@ -112,7 +112,8 @@ float qz_lx_robust_scale(std::span<float> values) {
   return float(1.4826 * median_of(values));
 }
 
-bool linear_system::restart(int64_t most_equations) {
+bool linear_system::restart(int unknown_count, int64_t most_equations) {
+  width = unknown_count;
   height = 0;
   if (most_equations <= capacity) return most_equations > 0;
 
@@ -120,12 +121,12 @@ bool linear_system::restart(int64_t most_equations) {
   const int64_t rows = round_up(most_equations, 1024);
   const auto matrices = {&jacobian, &decomposed};
   const auto vectors = {&residuals, &errors, &weights, &roots, &weighted, &scratch};
-  memory = new_array<float>(rows * (matrices.size() * width + vectors.size()));
+  memory = new_array<float>(rows * (matrices.size() * max_unknowns + vectors.size()));
   capacity = memory ? rows : 0;
   if (!memory) return false;
 
   float* next = memory.get();
-  for (float** matrix : matrices) *matrix = std::exchange(next, next + rows * width);
+  for (float** matrix : matrices) *matrix = std::exchange(next, next + rows * max_unknowns);
   for (float** vector : vectors) *vector = std::exchange(next, next + rows);
   return true;
 }

@@ -39,10 +39,9 @@ float qz_lx_robust_scale(std::span<float> values);
 // Equations J x = r, and the memory that it takes to solve them. One object serves many systems.
 class linear_system {
  public:
-  explicit linear_system(int unknown_count) : width(unknown_count) {}
-
-  // Drops all equations and makes room for so many. False for none, or without memory.
-  bool restart(int64_t most_equations);
+  // Drops all equations and makes room for so many in so many unknowns. False for none, or without
+  // memory.
+  bool restart(int unknown_count, int64_t most_equations);
   void add(const equation& row);
 
   bool is_overdetermined() const { return height > width; }
@@ -56,7 +55,7 @@ class linear_system {
   bool qz_lx_least_squares_qr(unknowns& x);
   float cost_of(const unknowns& x);
 
-  int width;
+  int width = 0;
   int height = 0;
   int64_t capacity = 0;
   owned_array<float> memory;
