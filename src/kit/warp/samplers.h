@@ -135,7 +135,8 @@ struct linear_in_float {
   }
 };
 
-// What rounds a result with fixed-point weights: so small a bias only makes up for tiny losses.
+// What is added to a result with fixed-point weights before it is cut off. To round down, that only
+// makes up for tiny losses.
 enum fixed_rounding { round_down = 33, round_half_up = 1 << (total_shift - 1) };
 
 // Linear with fixed-point weights, for bytes.
