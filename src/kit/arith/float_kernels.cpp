@@ -57,5 +57,4 @@ void take_complex_roots(const ruk_complex<double>* source, ruk_complex<double>* 
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/arith/float_kernels.h"

@@ -129,5 +129,4 @@ void squares(const T* src, T* dst, int len, int scale) {
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/arith/scaled_kernels.h"

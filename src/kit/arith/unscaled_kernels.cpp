@@ -86,5 +86,4 @@ void abs_diff_c(const T* src, int64_t srcStep, T* dst, int64_t dstStep, int64_t 
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/arith/unscaled_kernels.h"

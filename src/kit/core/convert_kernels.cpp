@@ -99,5 +99,4 @@ void half_to_16s(const uint16_t* src, int16_t* dst, int len, int roundMode, int 
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/core/convert_kernels.h"

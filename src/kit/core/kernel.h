@@ -5,14 +5,15 @@
 //
 //   KIT_KERNEL(name, its function type, the instance of a template that it is);
 //
-// To a caller that line declares a constant pointer to such a function. The family's source ends
-// with the same list, after it has defined KIT_DEFINE_KERNELS. There the line defines the pointer,
-// and the function type supplies the template arguments that the instance leaves out.
+// To a caller that line declares a constant pointer to such a function. The family's source, which
+// is one of the kernel_sources of the build, ends with the same list. There the line defines the
+// pointer, and the function type supplies the template arguments that the instance leaves out.
 //
-// No `#pragma once`: each list reads this file anew.
-#undef KIT_KERNEL
+// Kernel sources call no KIT_FUNCTION: they have no level whose build it could be.
+#pragma once
 
 #ifdef KIT_DEFINE_KERNELS
+#include "kit/core/level.h"
 using namespace LEVEL;
 #define KIT_KERNEL(name, Signature, ...) extern constinit Signature* const name = __VA_ARGS__
 #else

@@ -10,6 +10,10 @@
 
 #include "kit/core/entry.h"
 
+#ifndef LEVEL
+#error "list this source in kit/CMakeLists.txt; outside the kit, let its name end in _loops.cpp"
+#endif
+
 #define KIT_JOIN(a, b) a##b
 #define KIT_CPU_OF(level) KIT_JOIN(ruk_cpu_, level)
 

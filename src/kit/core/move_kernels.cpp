@@ -83,5 +83,4 @@ void const_border(const uint8_t* src, int srcStep, int srcWidth, int srcHeight, 
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/core/move_kernels.h"

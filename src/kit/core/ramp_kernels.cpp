@@ -30,5 +30,4 @@ void integer_ramp(T* dst, int len, const Real* offset, const Real* slope) {
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/core/ramp_kernels.h"

@@ -102,5 +102,4 @@ ptrdiff_t filter_2d(const float* src, ptrdiff_t srcStep, float* dst, ptrdiff_t d
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/filter/float_filter_kernels.h"

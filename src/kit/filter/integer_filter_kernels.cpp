@@ -35,5 +35,4 @@ void store_without_alpha(const int32_t* sums, int count, uint8_t* dst, const flo
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/filter/integer_filter_kernels.h"

@@ -97,5 +97,4 @@ constexpr mask sharpen_32f_ac4 = {centre_less<17>::ac4, scaled{1 / 8.0f}};
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/filter/mask3x3_kernels.h"

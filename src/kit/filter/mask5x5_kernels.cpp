@@ -205,5 +205,4 @@ void slide(const float* centre, const float* sums, float* dst, int count) {
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/filter/mask5x5_kernels.h"

@@ -27,5 +27,4 @@ void least_down_ac4(const T* ring, int ringStride, T* dst, int width, int rows_i
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/filter/minimum_kernels.h"

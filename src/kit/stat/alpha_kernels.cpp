@@ -103,5 +103,4 @@ void compose_alpha(const uint8_t* src1Alpha, const uint8_t* src2Alpha, uint8_t* 
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/stat/alpha_kernels.h"

@@ -30,5 +30,4 @@ void transform_pixels(const T* src, T* dst, uint32_t width, const auto* matrixBl
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/stat/color_kernels.h"

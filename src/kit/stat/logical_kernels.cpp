@@ -36,5 +36,4 @@ void two_images(const T* src1, int src1Step, const T* src2, int src2Step, T* dst
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/stat/logical_kernels.h"

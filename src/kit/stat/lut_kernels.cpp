@@ -28,5 +28,4 @@ void look_up_vector(const uint8_t* src, uint8_t* dst, int len, const uint8_t* ta
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/stat/lut_kernels.h"

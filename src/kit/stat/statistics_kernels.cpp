@@ -126,5 +126,4 @@ void histogram_c1(const T* src, int srcStep, uint32_t width, uint32_t height, ui
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/stat/statistics_kernels.h"

@@ -69,5 +69,4 @@ void outside(const T* src, int srcStep, T* dst, int dstStep, int width, int heig
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/stat/threshold_kernels.h"

@@ -180,5 +180,4 @@ void scaled_dot(const A* src1, const B* src2, int len, Result* dotProd, const do
 }  // namespace
 }  // namespace LEVEL
 
-#define KIT_DEFINE_KERNELS
 #include "kit/stat/vector_kernels.h"
