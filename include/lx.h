@@ -133,9 +133,9 @@ typedef struct qz_lx_log_env {
 // its arguments once; a run of it is set_firmware_enabled with 0 and 1, wait_extension, and 0
 // again. Firmware that has finished sets the second word of its argument 1 to 1.
 //
-// 0 is success and a negative result a failure. So is a positive one of map, unmap, set_mapped_arg
-// and load_extension, and of the unloading of an extension. A failed unmap or unload is not
-// repeated.
+// All functions must be set. 0 is success and a negative result a failure. So is a positive one of
+// map, unmap, set_mapped_arg and load_extension, and of the unloading of an extension. A failed
+// unmap or unload is not repeated.
 typedef struct qz_lx_acc_api {
   void* isp;  // the host's own; handed back to every call
   void* (*open_firmware)(const char* name, uint32_t* size);
@@ -180,7 +180,7 @@ LX_EXPORT void qz_lx_uninit(qz_lx_context* ctx);
 
 // What the compositions share ---------------------------------------------------------------------
 
-// Where an instance composes.
+// Where an instance composes. Only QZ_LX_TARGET_HOST does without a context.
 typedef enum qz_lx_target {
   QZ_LX_TARGET_HOST = 0,   // on the processor
   QZ_LX_TARGET_QVE = 1,    // as firmware on the image processing unit
@@ -225,7 +225,8 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //              than the output in width, height, stride or size; of a larger one the centre is
 //              used. THEIR PIXELS ARE OVERWRITTEN: they are the library's work memory.
 // `input_pvs`  a small copy of each, its post-view, from which the exposures are measured: NV12 or
-//              YUY2, as wide and high as `output_pv`. They are only read.
+//              YUY2, as wide and high as `output_pv`, whose sides are 2 or more. They are only
+//              read.
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. Sides
 //              should be even.
 //
@@ -305,7 +306,8 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 //              beyond the version's limit are ignored. THEIR PIXELS ARE OVERWRITTEN.
 // `input_pvs`  a small NV12 copy of each, as wide and high as `output_pv`. Only the first is read,
 //              when the burst is passed by.
-// `output`, `output_pv`  NV12 frames, which the host provides; the second is not the larger.
+// `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. The second
+//              is not the larger; its sides are 2 or more.
 //
 // What has moved is taken from the first frame alone, and so is what a frame shows that is shifted
 // by more than 3.9% of a side. With a tuned level of 0 the burst is passed by: the outputs are
@@ -314,8 +316,9 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 // QZ_LX_ERR_NONE  both outputs are written.
 // After any other status version 2 has passed the burst by, as far as the frames allow that.
 // Version 1 has no picture then:
-// QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_ERR_SIZE_MISMATCH  a rule above is broken, or the gain is negative;
-//                 nothing is written.
+// QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_ERR_SIZE_MISMATCH  a rule above is broken, or the gain is negative,
+//                 which the log does not say; nothing is written. But with a tuned level of 0
+//                 `output` is, where only the post-views differ in `size`.
 // QZ_LX_ERR_INTERNAL, QZ_LX_ERR_PROCESSING  memory ran out, or the frames are too small: a side
 //                 below 64 pixels may be.
 // On the unit, QZ_LX_ERR_PROCESSING also means that firmware is missing or has failed, and a
@@ -377,7 +380,8 @@ typedef struct qz_lx_ops_table {
 
   // Scales `src` to the size of `dst`, which has the same type: 0, or 1 on failure. `interpolation`
   // is a qz_lx_scale_interp. `gdc_model` 0 scales yuv444, yuv420 and rgb at the best quality; 1 and
-  // 2 scale as the two versions of the image processing unit's distortion correction do.
+  // 2 scale yuv420 and nv12 as the two versions of the image processing unit's distortion
+  // correction do.
   int32_t (*scale_frame)(const qz_lx_planar_image* src, qz_lx_planar_image* dst,
                          int32_t interpolation, int32_t gdc_model);
 } qz_lx_ops_table;
