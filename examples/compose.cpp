@@ -31,7 +31,7 @@ frames into one that is cleaner and brighter. The camera may be hand-held, and
 things may move: they stand where MIDDLE or FIRST has them.
 
 All files are JPEG, and the inputs have one size. OUTPUT has that size, less an
-odd last row or column, and the Exif data of MIDDLE or FIRST.
+odd last row or column, and the Exif data and colour profile of MIDDLE or FIRST.
 
   -o, --output FILE    where the picture goes
   -t, --target NUMBER  0, the default, is version 1 of either. Version 2 of hdr,
@@ -141,7 +141,7 @@ struct request {
   float gain = 32;
 };
 
-// Has `compose(output, output_pv)` fill a picture, and writes that with the Exif data of one of
+// Has `compose(output, output_pv)` fill a picture, and writes that with the metadata of one of
 // the burst. Both return false if the library fell back.
 template <class Compose>
 bool deliver(const request& request, const burst& burst, int reference, Compose compose) {
@@ -153,7 +153,7 @@ bool deliver(const request& request, const burst& burst, int reference, Compose 
   const bool composed = compose(&output, &output_pv);
   const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
 
-  write_jpeg(request.output, result, 95, burst.photos[reference].exif);
+  write_jpeg(request.output, result, 95, burst.photos[reference].metadata);
   if (!composed) return false;
   std::printf("%d x %d, composed in %.0f ms: %s\n", result.width, result.height, time.count(),
               request.output.c_str());

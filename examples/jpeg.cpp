@@ -3,12 +3,14 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <memory>
 #include <stdexcept>
+#include <string_view>
 
 // These two need <cstdio> before them.
 #include <jerror.h>
@@ -18,8 +20,9 @@ namespace example {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::string_view_literals;
 
-constexpr int exif_marker = JPEG_APP0 + 1;
+constexpr int exif_marker = JPEG_APP0 + 1, profile_marker = JPEG_APP0 + 2;
 
 [[noreturn]] void fail_with_errno() { throw std::runtime_error(std::strerror(errno)); }
 
@@ -66,13 +69,38 @@ file open_file(const fs::path& path, const char* mode) {
   return opened;
 }
 
-std::vector<uint8_t> exif_of(const jpeg_decompress_struct& jpeg) {
-  for (jpeg_saved_marker_ptr marker = jpeg.marker_list; marker; marker = marker->next) {
-    if (marker->data_length >= 6 && std::memcmp(marker->data, "Exif\0", 6) == 0) {
-      return {marker->data, marker->data + marker->data_length};
+// The thumbnail would show the photograph and not what is made of it. The link to it lies behind
+// the first directory, a list of 12-byte entries.
+void unlink_thumbnail(std::vector<uint8_t>& exif) {
+  constexpr size_t origin = 6;  // of the offsets
+  const auto byte_at = [&](size_t place) { return place < exif.size() ? exif[place] : 0; };
+  const bool is_little_endian = byte_at(origin) == 'I';
+  const auto number_at = [&](size_t place, int size) {
+    size_t number = 0;
+    for (int i = 0; i < size; ++i) {
+      number = number << 8 | byte_at(place + (is_little_endian ? size - 1 - i : i));
     }
-  }
-  return {};
+    return number;
+  };
+  const size_t directory = origin + number_at(origin + 4, 4);
+  const size_t link = directory + 2 + 12 * number_at(directory, 2);
+  if (link + 4 <= exif.size()) std::fill_n(&exif[link], 4, 0);
+}
+
+// What is true of a result too. Other segments count the bytes of their file or map its pixels.
+std::vector<segment> metadata_of(const jpeg_decompress_struct& jpeg) {
+  std::vector<segment> kept;
+  const auto keep = [&](std::string_view name) {
+    for (jpeg_saved_marker_ptr it = jpeg.marker_list; it; it = it->next) {
+      if (it->data_length < name.size()) continue;
+      if (std::memcmp(it->data, name.data(), name.size()) != 0) continue;
+      kept.push_back({it->marker, {it->data, it->data + it->data_length}});
+    }
+  };
+  keep("Exif\0\0"sv);
+  if (!kept.empty()) unlink_thumbnail(kept[0].data);
+  if (jpeg.num_components == 3) keep("ICC_PROFILE\0"sv);  // a grey one does not suit colours
+  return kept;
 }
 
 void read_pixels(jpeg_decompress_struct& jpeg, picture& pixels) {
@@ -101,7 +129,7 @@ photograph decode(std::FILE* source) {
   codec<jpeg_decompress_struct> jpeg;
   jpeg_create_decompress(&jpeg);
   jpeg_stdio_src(&jpeg, source);
-  jpeg_save_markers(&jpeg, exif_marker, 0xffff);
+  for (const int marker : {exif_marker, profile_marker}) jpeg_save_markers(&jpeg, marker, 0xffff);
   jpeg_read_header(&jpeg, TRUE);
   if (jpeg.jpeg_color_space != JCS_YCbCr && jpeg.jpeg_color_space != JCS_GRAYSCALE) {
     throw std::runtime_error("its colours are neither YCbCr nor grey");
@@ -109,12 +137,12 @@ photograph decode(std::FILE* source) {
   const int width = jpeg.image_width, height = jpeg.image_height;
   if (width < 2 || height < 2) throw std::runtime_error("the picture is too small");
   if (1.5 * width * height > INT32_MAX) throw std::runtime_error("the picture is too large");
-  photograph photo = {width, height, picture(width & ~1, height & ~1), exif_of(jpeg)};
+  photograph photo = {width, height, picture(width & ~1, height & ~1), metadata_of(jpeg)};
   read_pixels(jpeg, photo.pixels);
   return photo;
 }
 
-void encode(file target, const picture& pixels, int quality, const std::vector<uint8_t>& exif) {
+void encode(file target, const picture& pixels, int quality, const std::vector<segment>& metadata) {
   codec<jpeg_compress_struct> jpeg;
   jpeg_create_compress(&jpeg);
   jpeg_stdio_dest(&jpeg, target.get());
@@ -125,9 +153,12 @@ void encode(file target, const picture& pixels, int quality, const std::vector<u
   jpeg_set_defaults(&jpeg);  // 4:2:0
   jpeg_set_quality(&jpeg, quality, TRUE);
   jpeg.optimize_coding = TRUE;
-  jpeg.write_JFIF_header = exif.empty();  // each of the two wants to come first
+  // A JFIF header and Exif data each want to come first.
+  jpeg.write_JFIF_header = metadata.empty() || metadata[0].marker != exif_marker;
   jpeg_start_compress(&jpeg, TRUE);
-  if (!exif.empty()) jpeg_write_marker(&jpeg, exif_marker, exif.data(), exif.size());
+  for (const auto& [marker, data] : metadata) {
+    jpeg_write_marker(&jpeg, marker, data.data(), data.size());
+  }
 
   std::vector<uint8_t> triples(3 * pixels.width);
   uint8_t* row = triples.data();
@@ -155,7 +186,7 @@ photograph read_jpeg(const std::string& path) try {
 }
 
 void write_jpeg(const std::string& path, const picture& pixels, int quality,
-                const std::vector<uint8_t>& exif) {
+                const std::vector<segment>& metadata) {
   std::error_code ignored;
   fs::path target = path, draft;
   try {
@@ -165,7 +196,7 @@ void write_jpeg(const std::string& path, const picture& pixels, int quality,
       target = fs::canonical(path);
     }
     draft = target.parent_path() / (".lx-" + std::to_string(getpid()) + ".part");
-    encode(open_file(draft, "wbx"), pixels, quality, exif);
+    encode(open_file(draft, "wbx"), pixels, quality, metadata);
     if (std::rename(draft.c_str(), target.c_str()) != 0) fail_with_errno();
   } catch (const std::exception& error) {
     fs::remove(draft, ignored);

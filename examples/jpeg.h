@@ -8,10 +8,16 @@
 
 namespace example {
 
+// A part of a file that holds no pixels.
+struct segment {
+  int marker;
+  std::vector<uint8_t> data;
+};
+
 struct photograph {
-  int width, height;          // in the file
-  picture pixels;             // without an odd last row or column
-  std::vector<uint8_t> exif;  // empty if the file has none
+  int width, height;              // in the file
+  picture pixels;                 // without an odd last row or column
+  std::vector<segment> metadata;  // the Exif data without their thumbnail, and the colour profile
 };
 
 // Takes grey files, and colour files of any subsampling.
@@ -19,6 +25,6 @@ photograph read_jpeg(const std::string& path);
 
 // The file appears whole or not at all. The picture's sides are even; `quality` is 1 to 100.
 void write_jpeg(const std::string& path, const picture& pixels, int quality,
-                const std::vector<uint8_t>& exif = {});
+                const std::vector<segment>& metadata = {});
 
 }  // namespace example

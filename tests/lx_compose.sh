@@ -47,8 +47,16 @@ alike() {
 # cut_out SIZE+X+Y SOURCE TARGET
 cut_out() { jpegtran -crop "$1" -outfile "$3" "$2"; }
 
-# with_exif TEXT SOURCE TARGET: the text has four letters.
-with_exif() { { printf '\377\330\377\341\0\14Exif\0\0%s' "$1" && tail -c +3 "$2"; } >"$3"; }
+# with_metadata TEXT SOURCE TARGET: Exif data with a link to a thumbnail and a text of four letters,
+# an index of further pictures, and a colour profile in two pieces.
+with_metadata() {
+  {
+    printf '\377\330\377\341\0\32Exif\0\0II*\0\10\0\0\0\0\0link%s' "$1"
+    printf '\377\342\0\10MPF\0at'
+    printf '\377\342\0\22ICC_PROFILE\0\1\2to\377\342\0\22ICC_PROFILE\0\2\2ne'
+    tail -c +3 "$2"
+  } >"$3"
+}
 
 "$draw" bracket 384 dark.jpg middle.jpg bright.jpg
 composed='composed in [0-9]+ ms: out/o.jpg'
@@ -65,13 +73,17 @@ alike out/o.jpg hdr.jpg
 expect 0 "384 x 288, $composed" '' hdr dark.jpg middle.jpg bright.jpg --target 4 -o out/o.jpg
 alike out/o.jpg hdr.jpg
 
-# Odd sides are cut, and the Exif data are those of the middle frame.
+# Odd sides are cut. The Exif data, without the thumbnail, and the profile are the middle frame's.
 for name in dark middle bright; do
   cut_out 383x287+0+0 $name.jpg odd.jpg
-  with_exif "$(printf %.4s $name)" odd.jpg odd_$name.jpg
+  with_metadata "$(printf %.4s $name)" odd.jpg odd_$name.jpg
 done
 expect 0 "382 x 286, $composed" '' hdr odd_dark.jpg odd_middle.jpg odd_bright.jpg -o out/o.jpg
-[ "$(head -c 16 out/o.jpg | od -c)" = "$(head -c 16 odd_middle.jpg | od -c)" ] || fail "no Exif"
+{
+  printf '\377\330\377\341\0\32Exif\0\0II*\0\10\0\0\0\0\0\0\0\0\0midd'
+  printf '\377\342\0\22ICC_PROFILE\0\1\2to\377\342\0\22ICC_PROFILE\0\2\2ne'
+} >start
+head -c 70 out/o.jpg | cmp - start || fail "other metadata"
 
 # Camera shake: one frame is left out, and with two the output is the middle frame, colour or grey.
 for name in dark middle bright; do
