@@ -9,7 +9,8 @@
 #include <cstring>
 #include <future>
 #include <memory>
-#include <optional>
+#include <numeric>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -26,9 +27,10 @@ constexpr char help[] = R"(Usage: lx-compose hdr DARK MIDDLE BRIGHT -o OUTPUT
        lx-compose ull FIRST [FURTHER...] -o OUTPUT
 
 hdr composes three exposures of one scene, about 2 EV apart, into one picture
-that shows both its lights and its shadows. ull composes a burst of dark, noisy
-frames into one that is cleaner and brighter. The camera may be hand-held, and
-things may move: they stand where MIDDLE or FIRST has them.
+that shows both its lights and its shadows; it takes them in any order. ull
+composes a burst of dark, noisy frames into one that is cleaner and brighter.
+The camera may be hand-held, and things may move: they stand where MIDDLE or
+FIRST has them.
 
 All files are JPEG, and the inputs have one size. OUTPUT has that size, less an
 odd last row or column, and the Exif data and colour profile of MIDDLE or FIRST.
@@ -45,8 +47,8 @@ Exit status:
   0  composed
   1  failed; nothing is written
   2  the command line is wrong
-  3  the exposures could not be composed, as when the camera moved too far;
-     OUTPUT is written and shows MIDDLE alone
+  3  the inputs could not be composed, as when the camera moved too far;
+     OUTPUT is written and shows MIDDLE or FIRST alone
 )";
 
 enum exit_status { success, failure, misuse, fallback };
@@ -59,25 +61,17 @@ void say(const std::string& line) { std::fprintf(stderr, "lx-compose: %s\n", lin
 
 // The library -------------------------------------------------------------------------------------
 
-// The library's log is for developers, and has error lines on the best of days. A few of its lines
-// matter to a user, because no status tells what they do.
+// The library's log is for developers, and has error lines on the best of days. Some of its lines
+// name an exposure that is left out, which no status tells.
 std::vector<int> shaken_frames;
-int frame_limit = 0;
-int unnamed_shaken_frames = 0;  // version 2 of HDR does not say which
-bool has_fallen_back = false;
-
-std::optional<int> number_after(const char* text, const char* line) {
-  const char* const found = std::strstr(line, text);
-  return found ? std::optional(std::atoi(found + std::strlen(text))) : std::nullopt;
-}
+bool has_unnamed_shaken_frame = false;  // version 2 does not say which
 
 void on_line(const char* line, void*) {
-  if (const auto frame = number_after("Camera shake too large to register frame", line)) {
-    shaken_frames.push_back(*frame);
+  constexpr std::string_view named = "Camera shake too large to register frame";
+  if (const char* const found = std::strstr(line, named.data())) {
+    shaken_frames.push_back(std::atoi(found + named.size()));
   }
-  if (std::strstr(line, "Global motion is too large.")) unnamed_shaken_frames++;
-  if (std::strstr(line, "HDR fallback!")) has_fallen_back = true;
-  frame_limit = number_after("Maximum number of input frames (", line).value_or(frame_limit);
+  if (std::strstr(line, "Global motion is too large.")) has_unnamed_shaken_frame = true;
 }
 
 auto start_library() {
@@ -99,17 +93,21 @@ std::string size_of(const photograph& photo) {
   return std::to_string(photo.width) + " x " + std::to_string(photo.height);
 }
 
-std::vector<photograph> read_all(const std::vector<std::string>& paths) {
+std::vector<photograph> read_all(std::span<const std::string> paths) {
   std::vector<std::future<photograph>> reading;
   for (const std::string& path : paths) reading.push_back(std::async(example::read_jpeg, path));
   std::vector<photograph> photos;
-  for (size_t i = 0; i < paths.size(); ++i) {
-    photos.push_back(reading[i].get());
-    if (size_of(photos[i]) == size_of(photos[0])) continue;
-    throw std::runtime_error("the sizes differ: " + paths[0] + " is " + size_of(photos[0]) + ", " +
-                             paths[i] + " is " + size_of(photos[i]));
+  for (std::future<photograph>& file : reading) {
+    const photograph& photo = photos.emplace_back(file.get());
+    if (size_of(photo) == size_of(photos[0])) continue;
+    throw std::runtime_error("the sizes differ: " + photos[0].path + " is " + size_of(photos[0]) +
+                             ", " + photo.path + " is " + size_of(photo));
   }
   return photos;
+}
+
+int64_t brightness(const photograph& photo) {
+  return std::accumulate(photo.pixels.luma(0), photo.pixels.chroma(0), int64_t(0));
 }
 
 // With even sides of at most 1024 pixels.
@@ -120,7 +118,7 @@ picture post_view_of(const picture& large) {
 }
 
 struct burst {
-  explicit burst(const std::vector<std::string>& paths) : photos(read_all(paths)) {
+  explicit burst(std::vector<photograph> taken) : photos(std::move(taken)) {
     for (photograph& photo : photos) {
       inputs.push_back(photo.pixels.frame());
       input_pvs.push_back(post_views.emplace_back(post_view_of(photo.pixels)).frame());
@@ -132,6 +130,23 @@ struct burst {
   std::vector<qz_frame> inputs, input_pvs;
 };
 
+struct composition {
+  picture result;
+  double milliseconds;
+};
+
+// Has `call(output, output_pv)` fill a picture, which overwrites the burst.
+template <class Call>
+composition compose(const burst& burst, Call call) {
+  picture result(burst.inputs[0].width, burst.inputs[0].height);
+  picture result_pv(burst.input_pvs[0].width, burst.input_pvs[0].height);
+  qz_frame output = result.frame(), output_pv = result_pv.frame();
+  const auto start = std::chrono::steady_clock::now();
+  check(call(&output, &output_pv));
+  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+  return {std::move(result), time.count()};
+}
+
 // Commands ----------------------------------------------------------------------------------------
 
 struct request {
@@ -141,28 +156,30 @@ struct request {
   float gain = 32;
 };
 
-// Has `compose(output, output_pv)` fill a picture, and writes that with the metadata of one of
-// the burst. Both return false if the library fell back.
-template <class Compose>
-bool deliver(const request& request, const burst& burst, int reference, Compose compose) {
-  picture result(burst.inputs[0].width, burst.inputs[0].height);
-  picture result_pv(burst.input_pvs[0].width, burst.input_pvs[0].height);
-  qz_frame output = result.frame(), output_pv = result_pv.frame();
-
-  const auto start = std::chrono::steady_clock::now();
-  const bool composed = compose(&output, &output_pv);
-  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-
-  write_jpeg(request.output, result, 95, burst.photos[reference].metadata);
-  if (!composed) return false;
-  std::printf("%d x %d, composed in %.0f ms: %s\n", result.width, result.height, time.count(),
-              request.output.c_str());
-  return true;
+// Writes the result. `why_alone` is empty, unless it shows the reference alone.
+exit_status deliver(const request& request, const composition& made, const photograph& reference,
+                    const std::string& why_alone) {
+  write_jpeg(request.output, made.result, 95, reference.metadata);
+  if (!why_alone.empty()) {
+    say("not composed, because " + why_alone + ": " + request.output + " shows " + reference.path +
+        " alone");
+    return fallback;
+  }
+  std::printf("%d x %d, composed in %.0f ms: %s\n", made.result.width, made.result.height,
+              made.milliseconds, request.output.c_str());
+  return success;
 }
 
+constexpr char no_match[] = "the camera moved too far or the pictures show different scenes";
+
 exit_status hdr(const request& request) {
-  if (request.inputs.size() != 3) throw usage_error("hdr takes three files: dark, middle, bright");
-  const burst burst(request.inputs);
+  if (request.inputs.size() != 3) {
+    throw usage_error("hdr takes three files: a dark, a middle and a bright exposure");
+  }
+  std::vector<photograph> photos = read_all(request.inputs);
+  std::ranges::stable_sort(photos, {}, brightness);  // cameras number them in any order
+  const photograph middle = photos[1];
+  const burst burst(std::move(photos));
   const int width = burst.inputs[0].width, height = burst.inputs[0].height;
 
   const auto context = start_library();
@@ -170,36 +187,36 @@ exit_status hdr(const request& request) {
   check(qz_lx_hdr_init(&instance, context.get(), width, height, nullptr, request.target));
   const std::unique_ptr<qz_lx_hdr_instance, decltype(&qz_lx_hdr_uninit)> owner(instance,
                                                                                qz_lx_hdr_uninit);
-  const bool composed = deliver(request, burst, 1, [&](qz_frame* output, qz_frame* output_pv) {
+  const composition made = compose(burst, [&](qz_frame* output, qz_frame* output_pv) {
     const qz_lx_hdr_runtime_params params = {};
     const qz_lx_err status = qz_lx_hdr_compose(instance, output, output_pv, burst.inputs.data(),
                                                burst.input_pvs.data(), 3, &params);
-    if (status != QZ_LX_ERR_INTERNAL) check(status);
-    return status == QZ_LX_ERR_NONE && !has_fallen_back;
+    const bool has_picture = request.target == QZ_LX_TARGET_HOST && status == QZ_LX_ERR_INTERNAL;
+    return has_picture ? QZ_LX_ERR_NONE : status;
   });
 
-  if (!composed) {
+  // The fallback is a copy of the middle exposure. Version 2 has no status for it.
+  if (made.result == middle.pixels) {
     const bool is_too_wide = request.target == QZ_LX_TARGET_REF && width > 8064;
-    const std::string reason = height < 77   ? "the pictures are too small"
-                               : is_too_wide ? "version 2 takes no more than 8064 columns"
-                               : shaken_frames.size() + unnamed_shaken_frames == 2
-                                   ? "the camera moved too far"
-                                   : "the exposures could not be matched";
-    say("not composed, because " + reason + ": " + request.output + " shows " + request.inputs[1] +
-        " alone");
-    return fallback;
+    return deliver(request, made, middle,
+                   height < 77   ? "the pictures are too small"
+                   : is_too_wide ? "version 2 takes no more than 8064 columns"
+                                 : no_match);
   }
   for (const int frame : shaken_frames) {
-    say(request.inputs.at(frame) + " is left out, because the camera moved too far");
+    say(burst.photos.at(frame).path + " is left out, because the camera moved too far");
   }
-  if (unnamed_shaken_frames) say("an exposure is left out, because the camera moved too far");
-  return success;
+  if (has_unnamed_shaken_frame) say("an exposure is left out, because the camera moved too far");
+  return deliver(request, made, middle, "");
 }
 
 exit_status ull(const request& request) {
   if (request.inputs.empty()) throw usage_error("ull takes the files of a burst");
-  const burst burst(request.inputs);
-  const int width = burst.inputs[0].width, height = burst.inputs[0].height;
+  const size_t limit = request.target == QZ_LX_TARGET_HOST ? 8 : 10;
+  const std::span<const std::string> paths(request.inputs);
+  const burst all(read_all(paths.first(std::min(paths.size(), limit))));
+  const burst first(std::vector{all.photos[0]});
+  const int width = all.inputs[0].width, height = all.inputs[0].height;
   if (std::min(width, height) < 64) throw std::runtime_error("the pictures are too small");
 
   const auto context = start_library();
@@ -207,16 +224,22 @@ exit_status ull(const request& request) {
   check(qz_lx_ull_init(&handle, context.get(), width, height, nullptr, request.target));
   const std::unique_ptr<qz_lx_ull_handle, decltype(&qz_lx_ull_uninit)> owner(handle,
                                                                              qz_lx_ull_uninit);
-  deliver(request, burst, 0, [&](qz_frame* output, qz_frame* output_pv) {
-    qz_lx_runtime_params params = {};
-    params.gain_a = request.gain;
-    params.gain_b = 1;
-    check(qz_lx_ull_compose(handle, output, output_pv, burst.inputs.data(), burst.input_pvs.data(),
-                            int(burst.inputs.size()), &params));
-    return true;
-  });
-  if (frame_limit) say("only the first " + std::to_string(frame_limit) + " frames are used");
-  return success;
+  const auto compose_frames = [&](const burst& burst) {
+    return compose(burst, [&](qz_frame* output, qz_frame* output_pv) {
+      qz_lx_runtime_params params = {};
+      params.gain_a = request.gain;
+      params.gain_b = 1;
+      return qz_lx_ull_compose(handle, output, output_pv, burst.inputs.data(),
+                               burst.input_pvs.data(), int(burst.inputs.size()), &params);
+    });
+  };
+  const composition made = compose_frames(all);
+  if (paths.size() > limit) {
+    say("only the first " + std::to_string(limit) + " frames are used");
+  }
+  // No status tells that the other frames could not be merged.
+  const bool is_alone = all.photos.size() > 1 && made.result == compose_frames(first).result;
+  return deliver(request, made, all.photos[0], is_alone ? no_match : "");
 }
 
 constexpr struct {

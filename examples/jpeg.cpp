@@ -125,10 +125,11 @@ void read_pixels(jpeg_decompress_struct& jpeg, picture& pixels) {
   jpeg_finish_decompress(&jpeg);
 }
 
-photograph decode(std::FILE* source) {
+photograph decode(const std::string& path) {
+  const file source = open_file(path, "rb");
   codec<jpeg_decompress_struct> jpeg;
   jpeg_create_decompress(&jpeg);
-  jpeg_stdio_src(&jpeg, source);
+  jpeg_stdio_src(&jpeg, source.get());
   for (const int marker : {exif_marker, profile_marker}) jpeg_save_markers(&jpeg, marker, 0xffff);
   jpeg_read_header(&jpeg, TRUE);
   if (jpeg.jpeg_color_space != JCS_YCbCr && jpeg.jpeg_color_space != JCS_GRAYSCALE) {
@@ -137,7 +138,7 @@ photograph decode(std::FILE* source) {
   const int width = jpeg.image_width, height = jpeg.image_height;
   if (width < 2 || height < 2) throw std::runtime_error("the picture is too small");
   if (1.5 * width * height > INT32_MAX) throw std::runtime_error("the picture is too large");
-  photograph photo = {width, height, picture(width & ~1, height & ~1), metadata_of(jpeg)};
+  photograph photo = {path, width, height, picture(width & ~1, height & ~1), metadata_of(jpeg)};
   read_pixels(jpeg, photo.pixels);
   return photo;
 }
@@ -180,7 +181,7 @@ void encode(file target, const picture& pixels, int quality, const std::vector<s
 photograph read_jpeg(const std::string& path) try {
   std::error_code ignored;
   if (fs::is_directory(path, ignored)) throw std::runtime_error(std::strerror(EISDIR));
-  return decode(open_file(path, "rb").get());
+  return decode(path);
 } catch (const std::runtime_error& error) {
   throw std::runtime_error("cannot read " + path + ": " + error.what());
 }

@@ -15,6 +15,7 @@ struct segment {
 };
 
 struct photograph {
+  std::string path;
   int width, height;              // in the file
   picture pixels;                 // without an odd last row or column
   std::vector<segment> metadata;  // the Exif data without their thumbnail, and the colour profile

@@ -72,6 +72,8 @@ expect 0 "384 x 288, $composed" '' --output out/o.jpg hdr 444.jpg 422.jpg progre
 alike out/o.jpg hdr.jpg
 expect 0 "384 x 288, $composed" '' hdr dark.jpg middle.jpg bright.jpg --target 4 -o out/o.jpg
 alike out/o.jpg hdr.jpg
+expect 0 "384 x 288, $composed" '' hdr middle.jpg bright.jpg dark.jpg -o out/o.jpg
+cmp out/o.jpg hdr.jpg || fail "the order counts"
 
 # Odd sides are cut. The Exif data, without the thumbnail, and the profile are the middle frame's.
 for name in dark middle bright; do
@@ -94,11 +96,12 @@ expect 0 "352 x 288, $composed" 'moved_bright.jpg is left out, because the camer
   hdr still_dark.jpg still_middle.jpg moved_bright.jpg -o out/o.jpg
 expect 0 "352 x 288, $composed" 'an exposure is left out, because the camera moved too far' \
   hdr still_dark.jpg still_middle.jpg moved_bright.jpg -t 4 -o out/o.jpg
-expect 3 '' 'not composed, because the camera moved too far: .*' \
+no_match='not composed, because the camera moved too far or the pictures show different scenes'
+expect 3 '' "$no_match: .*" \
   hdr still_dark.jpg moved_middle.jpg still_bright.jpg -t 4 -o out/o.jpg
 jpegtran -grayscale moved_middle.jpg >grey.jpg
 for middle in moved_middle.jpg grey.jpg; do
-  expect 3 '' "not composed, because the camera moved too far: out/o.jpg shows $middle alone" \
+  expect 3 '' "$no_match: out/o.jpg shows $middle alone" \
     hdr still_dark.jpg $middle still_bright.jpg -o out/o.jpg
   alike out/o.jpg $middle
 done
@@ -109,7 +112,7 @@ expect 3 '' 'not composed, because the pictures are too small: .*' \
 expect 3 '' 'not composed, because version 2 takes no more than 8064 columns: .*' \
   hdr wide.jpg wide.jpg wide.jpg -t 4 -o out/o.jpg
 
-# A dark burst in both versions: the gain counts, and frames beyond the limit are named.
+# A dark burst in both versions: the gain counts, and frames beyond the limit are not even read.
 "$draw" night 384 0.jpg 1.jpg 2.jpg
 for target in 0 6; do
   expect 0 "384 x 288, $composed" '' ull 0.jpg 1.jpg 2.jpg --target $target -o out/o.jpg
@@ -117,7 +120,11 @@ for target in 0 6; do
   expect 0 "384 x 288, $composed" '' ull 0.jpg 1.jpg 2.jpg -t $target --gain 80.5 -o out/o.jpg
   ! cmp -s out/o.jpg ull.jpg || fail "the gain changes nothing"
 done
-expect 0 "384 x 288, $composed" 'only the first 8 frames are used' ull ?.jpg ?.jpg ?.jpg -o out/o.jpg
+expect 0 "384 x 288, $composed" 'only the first 8 frames are used' \
+  ull ?.jpg ?.jpg 0.jpg 1.jpg missing.jpg -o out/o.jpg
+cut_out 352x288+0+0 0.jpg still.jpg
+cut_out 352x288+16+0 0.jpg moved.jpg
+expect 3 '' "$no_match: out/o.jpg shows still.jpg alone" ull still.jpg moved.jpg -o out/o.jpg
 expect 1 '' 'the pictures are too small' ull tiny.jpg -o out/o.jpg
 
 # Files that cannot be used.
@@ -148,7 +155,7 @@ while IFS=: read -r arguments message; do
 done <<END
 :a command is missing
 mix dark.jpg -o out/o.jpg:there is no command mix
-hdr dark.jpg middle.jpg -o out/o.jpg:hdr takes three files: dark, middle, bright
+hdr dark.jpg middle.jpg -o out/o.jpg:hdr takes three files: a dark, a middle and a bright exposure
 hdr dark.jpg middle.jpg bright.jpg:-o OUTPUT is missing
 hdr dark.jpg middle.jpg bright.jpg -o:-o needs a value
 ull -o out/o.jpg:ull takes the files of a burst
