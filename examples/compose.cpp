@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <future>
 #include <memory>
 #include <numeric>
@@ -290,6 +291,11 @@ exit_status run(int count, char** words) {
   for (const auto& command : commands) {
     if (command.name != name) continue;
     if (request.output.empty()) throw usage_error("-o OUTPUT is missing");
+    for (const std::string& input : request.inputs) {
+      std::error_code ignored;
+      if (!std::filesystem::equivalent(input, request.output, ignored)) continue;
+      throw usage_error("OUTPUT would replace the photograph " + input);
+    }
     if (request.target != QZ_LX_TARGET_HOST && request.target != command.second_target) {
       throw usage_error(name + " has no target " + std::to_string(request.target));
     }

@@ -149,6 +149,7 @@ middle.jpg out cannot write out: not an ordinary file
 END
 
 # Wrong command lines.
+ln -s middle.jpg link.jpg
 while IFS=: read -r arguments message; do
   # shellcheck disable=SC2086
   expect 2 '' "$message \(see lx-compose --help\)" $arguments
@@ -158,6 +159,7 @@ mix dark.jpg -o out/o.jpg:there is no command mix
 hdr dark.jpg middle.jpg -o out/o.jpg:hdr takes three files: a dark, a middle and a bright exposure
 hdr dark.jpg middle.jpg bright.jpg:-o OUTPUT is missing
 hdr dark.jpg middle.jpg bright.jpg -o:-o needs a value
+hdr dark.jpg middle.jpg bright.jpg -o link.jpg:OUTPUT would replace the photograph middle.jpg
 ull -o out/o.jpg:ull takes the files of a burst
 ull 0.jpg --target 4 -o out/o.jpg:ull has no target 4
 ull 0.jpg --gain -1 -o out/o.jpg:--gain takes a number from 0, not -1
