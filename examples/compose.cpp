@@ -1,6 +1,5 @@
 // lx-compose: a host of the library that composes JPEG photographs.
 #include <getopt.h>
-#include <strings.h>
 
 #include <algorithm>
 #include <charconv>
@@ -292,10 +291,6 @@ exit_status run(int count, char** words) {
   for (const auto& command : commands) {
     if (command.name != name) continue;
     if (request.output.empty()) throw usage_error("-o OUTPUT is missing");
-    const std::string ending = std::filesystem::path(request.output).extension();
-    if (strcasecmp(ending.c_str(), ".jpg") != 0 && strcasecmp(ending.c_str(), ".jpeg") != 0) {
-      throw usage_error("OUTPUT is a JPEG file, whose name must end in .jpg");
-    }
     for (const std::string& input : request.inputs) {
       std::error_code ignored;
       if (!std::filesystem::equivalent(input, request.output, ignored)) continue;

@@ -133,7 +133,7 @@ photograph decode(const std::string& path) {
   for (const int marker : {exif_marker, profile_marker}) jpeg_save_markers(&jpeg, marker, 0xffff);
   jpeg_read_header(&jpeg, TRUE);
   if (jpeg.jpeg_color_space != JCS_YCbCr && jpeg.jpeg_color_space != JCS_GRAYSCALE) {
-    throw std::runtime_error("its colours are CMYK or as rare; export it in sRGB");
+    throw std::runtime_error("its colours are neither YCbCr nor grey; export it as sRGB");
   }
   const int width = jpeg.image_width, height = jpeg.image_height;
   if (width < 2 || height < 2) throw std::runtime_error("the picture is too small");

@@ -133,7 +133,6 @@ head -c 9000 middle.jpg >short.jpg
 { cat short.jpg && printf '\377\331'; } >damaged.jpg
 djpeg middle.jpg | cjpeg -rgb >rgb.jpg
 cut_out 1x8+0+0 middle.jpg line.jpg
-mkdir folder.jpg
 while read -r middle output message; do
   expect 1 '' "$message" hdr dark.jpg "$middle" bright.jpg -o "$output"
 done <<END
@@ -142,11 +141,11 @@ out out/o.jpg cannot read out: Is a directory
 text.jpg out/o.jpg cannot read text.jpg: not a JPEG file
 short.jpg out/o.jpg cannot read short.jpg: the file is cut off
 damaged.jpg out/o.jpg cannot read damaged.jpg: Corrupt JPEG data: .*
-rgb.jpg out/o.jpg cannot read rgb.jpg: its colours are CMYK or as rare; export it in sRGB
+rgb.jpg out/o.jpg cannot read rgb.jpg: its colours are neither YCbCr nor grey; export it as sRGB
 line.jpg out/o.jpg cannot read line.jpg: the picture is too small
 odd_middle.jpg out/o.jpg the sizes differ: dark.jpg is 384 x 288, odd_middle.jpg is 383 x 287
 middle.jpg out/none/o.jpg cannot write out/none/o.jpg: No such file or directory
-middle.jpg folder.jpg cannot write folder.jpg: not an ordinary file
+middle.jpg out cannot write out: not an ordinary file
 END
 
 # Wrong command lines.
@@ -160,7 +159,6 @@ mix dark.jpg -o out/o.jpg:there is no command mix
 hdr dark.jpg middle.jpg -o out/o.jpg:hdr takes three files: a dark, a middle and a bright exposure
 hdr dark.jpg middle.jpg bright.jpg:-o OUTPUT is missing
 hdr dark.jpg middle.jpg bright.jpg -o:-o needs a value
-hdr dark.jpg middle.jpg bright.jpg -o out/o.png:OUTPUT is a JPEG file, whose name must end in .jpg
 hdr dark.jpg middle.jpg bright.jpg -o link.jpg:OUTPUT would replace the photograph middle.jpg
 ull -o out/o.jpg:ull takes the files of a burst
 ull 0.jpg --target 4 -o out/o.jpg:ull has no target 4
