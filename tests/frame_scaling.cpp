@@ -148,12 +148,14 @@ TEST(frame_scaling, refuses_broken_records_and_fails_without_memory) {
   dice roll;
   test_log log;
   test_planar image(roll, 8, 8, qz_lx_planar_yuv420);
-  qz_lx_planar_image narrow = image, lacking = image;
+  qz_lx_planar_image narrow = image, reversed = image, lacking = image;
   narrow.stride = 7;
+  reversed.stride = -8;
   lacking.plane2 = nullptr;
   for (int model = 0; model <= 2; model++) {
     test_planar other(roll, 4, 4, image.type);
-    for (qz_lx_planar_image* broken : {&narrow, &lacking, (qz_lx_planar_image*)nullptr}) {
+    for (qz_lx_planar_image* broken :
+         {&narrow, &reversed, &lacking, (qz_lx_planar_image*)nullptr}) {
       EXPECT_EQ(qz_lx_scale_frame(broken, &other, qz_lx_scale_interp_nearest, model), 1);
       EXPECT_EQ(qz_lx_scale_frame(&other, broken, qz_lx_scale_interp_nearest, model), 1);
       EXPECT_EQ(log.take().size(), 2u);

@@ -161,13 +161,15 @@ TEST(planar_convert, follows_the_formulas_with_each_stride_and_refuses_other_pai
   });
 }
 
-TEST(planar_convert, needs_a_destination_at_least_as_large) {
+TEST(planar_convert, needs_a_destination_that_has_room) {
   dice roll;
   const test_planar src(roll, {6, 4}, qz_lx_planar_yuv444, 0);
   test_planar narrow(roll, {5, 4}, qz_lx_planar_yuv420, 1),
-      low(roll, {6, 3}, qz_lx_planar_yuv420, 0);
+      low(roll, {6, 3}, qz_lx_planar_yuv420, 0), reversed(roll, {6, 4}, qz_lx_planar_yuv420, 0);
+  reversed.stride = -6;
   EXPECT_EQ(qz_lx_planar_image_convert(&src, &narrow), -1);
   EXPECT_EQ(qz_lx_planar_image_convert(&src, &low), -1);
+  EXPECT_EQ(qz_lx_planar_image_convert(&src, &reversed), -1);
   EXPECT_EQ(qz_lx_planar_image_convert(&src, nullptr), -1);
   EXPECT_EQ(qz_lx_planar_image_convert(nullptr, &low), -1);
 

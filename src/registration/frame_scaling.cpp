@@ -1,7 +1,6 @@
 // Which planes a frame or image has to resize, and what is logged where one fails.
 #include "registration/frame_scaling.h"
 
-#include <cstdlib>
 #include <optional>
 
 #include "base/status.h"
@@ -78,7 +77,7 @@ int scale_frame_ruk(const qz_lx_planar_image& src, const qz_lx_planar_image& dst
 
 // A row that is longer than the stride would leave the buffer at the end of a plane.
 bool holds_its_rows(const qz_lx_planar_image* image) {
-  return image && std::abs(int64_t(image->stride)) >= image->width;
+  return image && image->stride >= image->width;
 }
 
 }  // namespace

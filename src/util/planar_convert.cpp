@@ -33,7 +33,7 @@ bool holds_its_samples(const qz_lx_planar_image& image) {
   for (int index = 0; index < 3; index++) {
     const plane<uint8_t> it = plane_of(image, index);
     if (it.width <= 0 || it.height <= 0) continue;
-    if (!it.data || std::abs(int64_t(it.step)) < it.width) return false;
+    if (!it.data || it.step < it.width) return false;
   }
   return true;
 }
