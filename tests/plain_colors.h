@@ -55,10 +55,7 @@ struct plain_picture {
 
 inline testing::AssertionResult is_conversion(const plain_picture& src, const plain_picture& dst) {
   for (int k = 0; k < 3; k++) {
-    ruk_size size = dst.channels[k].size();
-    if (k > 0 && src.kind == plain_picture::yuv420 && dst.kind == plain_picture::yuv444) {
-      size = {size.width & ~1, size.height & ~1};
-    }
+    const ruk_size size = dst.channels[k].size();
     for (int y = 0; y < size.height; y++) {
       for (int x = 0; x < size.width; x++) {
         if (dst.at(k, x, y) == src.as(dst.kind, k, x, y)) continue;

@@ -48,12 +48,6 @@ void average_blocks(plane<const uint8_t> full, plane<uint8_t> half) {
   });
 }
 
-void repeat_in_blocks(plane<const uint8_t> half, plane<uint8_t> full) {
-  parallel_bands({2 * half.width, 2 * half.height}, [=](int first, int last) {
-    for (int y = first; y < last; y++) merge_row(half[y / 2], half[y / 2], full[y], half.width);
-  });
-}
-
 void convert_colors(const color_view& src, const color_view& dst) {
   const ruk_size size = src.planes[0].size();
   parallel_bands(size, [&](int first, int last) {

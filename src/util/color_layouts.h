@@ -1,14 +1,11 @@
-// What the conversions of frames and of planar images share: chroma at half and at full size, and
-// pixels between RGB and YUV in any layout.
+// What the conversions of frames and of planar images share: chroma at half its size, and pixels
+// between RGB and YUV in any layout.
 #pragma once
 
 #include "util/plane.h"
 
 // Each sample of `half` becomes the mean, rounded down, of a block of 2 x 2.
 void average_blocks(plane<const uint8_t> full, plane<uint8_t> half);
-
-// Each sample of `half` fills a block of 2 x 2. An odd last row or column is not written.
-void repeat_in_blocks(plane<const uint8_t> half, plane<uint8_t> full);
 
 // What a picture's channels are, and how their bytes lie.
 struct color_layout {

@@ -129,14 +129,12 @@ int convert_420(const qz_frame& src, const qz_frame& dst) {
   return 0;
 }
 
-// Between yuv420 and yuv444, either way.
-bool resample_chroma(const qz_frame& src, const qz_frame& dst) {
+bool convert_444_to_420(const qz_frame& src, const qz_frame& dst) {
   const yuv_planes from = planes_of(src);
   const yuv_planes to = planes_of(dst);
   if (!try_copy(from.y, to.y)) return false;
-  const auto resample = src.format == qz_frame_format_yuv444 ? average_blocks : repeat_in_blocks;
-  resample(from.u, to.u);
-  resample(from.v, to.v);
+  average_blocks(from.u, to.u);
+  average_blocks(from.v, to.v);
   return true;
 }
 
@@ -176,9 +174,11 @@ bool convert_pixels(const qz_frame& src, const qz_frame& dst) {
     case from_to(qz_frame_format_raw, qz_frame_format_yuv420):
       std::memset(dst.data, 0, dst.size);
       return try_copy(from, to);
-    case from_to(qz_frame_format_yuv420, qz_frame_format_yuv444):
     case from_to(qz_frame_format_yuv444, qz_frame_format_yuv420):
-      return resample_chroma(src, dst);
+      return convert_444_to_420(src, dst);
+    case from_to(qz_frame_format_yuv420, qz_frame_format_yuv444):
+      convert_colors(yuv_view_of(src), yuv_view_of(dst));
+      return true;
     case from_to(qz_frame_format_rgba32, qz_frame_format_yuv444):
       convert_colors({colors::packed_bgra, {from}}, yuv_view_of(dst));
       return true;

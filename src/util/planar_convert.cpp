@@ -59,8 +59,6 @@ void convert_yuv(const qz_lx_planar_image& src, const qz_lx_planar_image& dst) {
     for (int k : {1, 2}) copy_plane(from[k], to[k]);
   } else if (src.type == qz_lx_planar_yuv444) {
     for (int k : {1, 2}) average_blocks(from[k], to[k]);
-  } else if (dst.type == qz_lx_planar_yuv444) {
-    for (int k : {1, 2}) repeat_in_blocks(from[k], to[k]);
   } else if (src.type == qz_lx_planar_nv12) {
     split_chroma(from.u, to.u, to.v);
   } else {
@@ -77,7 +75,7 @@ int32_t qz_lx_planar_image_convert(const qz_lx_planar_image* src, qz_lx_planar_i
   top_left.width = src->width;
   top_left.height = src->height;
   if (!holds_its_samples(*src) || !holds_its_samples(top_left)) return -1;
-  if (is_rgb(*src) || is_rgb(*dst)) {
+  if (is_rgb(*src) || is_rgb(*dst) || dst->type == qz_lx_planar_yuv444) {
     convert_colors(colors_of(*src), colors_of(top_left));
   } else {
     convert_yuv(*src, top_left);
