@@ -47,6 +47,13 @@ TEST_F(image_writers, raw_file_holds_the_visible_rows) {
   }
 }
 
+TEST_F(image_writers, raw_file_finds_chroma_in_frames_of_odd_strides_and_heights) {
+  EXPECT_EQ(qz_write_to_file({letters, 60, 2, 4, qz_frame_format_yuv420, 9, 0}, path), 0);
+  EXPECT_EQ(written(), "abjkstBCKOTX");
+  EXPECT_EQ(qz_write_to_file({letters, 60, 2, 5, qz_frame_format_yuv420, 8, 0}, path), 0);
+  EXPECT_EQ(written(), "abijqryzGHOSY24");
+}
+
 TEST_F(image_writers, trailer_follows_the_planes_or_stands_alone) {
   const qz_lx_runtime_params params = {1, 2.f, -2.f, 3, 4, 255, 6, nullptr, 7};
   const auto trailer = "FTRNV2\1\0\0\0\0\0\0\x40\0\0\0\xc0\3\0\0\0\4\0\0\0\xff\0\0\0\6\0\0\0"s;

@@ -19,7 +19,12 @@ void put_raw_rows(output_file& file, const qz_frame& frame) {
   const auto put = [&](int bytes, int rows) { file.put_rows(first.region(0, 0, bytes, rows)); };
   const auto put_420 = [&](int sample_size) {
     put(width * sample_size, height);
-    file.put_rows({first[height], first.step / 2, width / 2 * sample_size, height});
+    const yuv_planes planes = planes_of(as_planar(frame));
+    const int bytes = width / 2 * sample_size;
+    file.put_rows(planes.u.region(0, 0, bytes, height / 2));
+    file.put_rows(planes.v.region(0, 0, bytes, height / 2));
+    // The file has half a row for each of luma: of an odd number, the last one shows nothing.
+    file.put_rows(planes.u.region(0, height - 1, bytes, height % 2));
   };
   switch (frame.format) {
     case qz_frame_format_nv12:
