@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -19,10 +20,16 @@ using lines = std::vector<std::string>;
 // What the callbacks of host_log took, each line behind the name of its callback.
 inline lines host_lines;
 
+inline void keep_host_line(const std::string& line) {
+  static std::mutex keeping;
+  const std::lock_guard lock(keeping);
+  host_lines.push_back(line);
+}
+
 inline constexpr qz_lx_log_env host_log = {
-    [](const char* line, void*) { host_lines.push_back("debug " + std::string(line)); },
-    [](const char* line, void*) { host_lines.push_back("error " + std::string(line)); },
-    [](const char* line, void*) { host_lines.push_back("info " + std::string(line)); }};
+    [](const char* line, void*) { keep_host_line("debug " + std::string(line)); },
+    [](const char* line, void*) { keep_host_line("error " + std::string(line)); },
+    [](const char* line, void*) { keep_host_line("info " + std::string(line)); }};
 
 inline lines take_host_lines() { return std::exchange(host_lines, {}); }
 

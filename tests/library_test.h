@@ -100,6 +100,6 @@ class test_log {
   lines take() { return take_host_lines(); }
 
  private:
-  static void keep(const char* line, void*) { host_lines.push_back(line); }
+  static void keep(const char* line, void*) { keep_host_line(line); }
   static constexpr qz_lx_log_env kept = {keep, keep, keep};
 };

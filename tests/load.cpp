@@ -119,8 +119,7 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
 
 // A host that has composed once, and never ends its context.
 struct lasting_host : any_host {
-  explicit lasting_host(target where, const qz_lx_log_env& log = silent)
-      : any_host(log), call(small_burst_for(where)) {
+  explicit lasting_host(target where) : any_host(silent), call(small_burst_for(where)) {
     make_instance(where, call);
     first = outputs_of(call);
   }
@@ -152,24 +151,9 @@ void exits_while_a_thread_composes(target where) {
   usleep(2'000);
 }
 
-// The child has neither the library's workers nor the thread that holds its log.
-void forks_while_a_thread_logs(target where) {
-  static std::binary_semaphore inside(0), may_leave(0);
-  static thread_local bool lingers = false;
-  static constexpr qz_lx_log_env slow = {.debug = nullptr,
-                                         .error =
-                                             [](const char*, void*) {
-                                               if (!lingers) return;
-                                               inside.release();
-                                               may_leave.acquire();
-                                             },
-                                         .info = nullptr};
-  host = new lasting_host(where, slow);
-  std::thread logging([] {
-    lingers = true;
-    qz_lx_hdr_uninit(nullptr);
-  });
-  inside.acquire();
+// The child has none of the library's workers.
+void forks(target where) {
+  host = new lasting_host(where);
   const pid_t child = fork();
   if (child == 0) {
     alarm(100);
@@ -177,8 +161,6 @@ void forks_while_a_thread_logs(target where) {
     host->compose_again();
     std::exit(0);
   }
-  may_leave.release();
-  logging.join();
   host->compose_again();
   int status;
   if (waitpid(child, &status, 0) != child || status != 0) std::_Exit(1);
@@ -190,8 +172,7 @@ INSTANTIATE_TEST_SUITE_P(, new_process, testing::ValuesIn(targets));
 
 TEST_P(new_process, ends_cleanly_with_a_live_context) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  for (const auto life :
-       {exits, composes_while_it_exits, exits_while_a_thread_composes, forks_while_a_thread_logs}) {
+  for (const auto life : {exits, composes_while_it_exits, exits_while_a_thread_composes, forks}) {
     // One that hangs meets the alarm.
     EXPECT_EXIT((alarm(120), life(GetParam()), std::exit(0)), testing::ExitedWithCode(0), "");
   }

@@ -1,6 +1,7 @@
 // The log: its destinations, the form of its lines, and timing lines.
 #include "base/log.h"
 
+#include <barrier>
 #include <cstring>
 #include <thread>
 
@@ -81,6 +82,23 @@ TEST_F(log, writes_whole_lines_from_many_threads_to_a_file) {
     EXPECT_LE(std::stoull(line.substr(1)), UINT32_MAX);
   }
   EXPECT_EQ(count, 400);
+}
+
+// A host may take a lock in its callback, and hold it around a call that logs.
+TEST_F(log, lets_threads_meet_in_a_callback) {
+  static std::barrier both(2);
+  static constexpr qz_lx_log_env host = {
+      .debug = nullptr,
+      .error = [](const char*, void*) { both.arrive_and_wait(); },
+      .info = nullptr};
+  config.env = &host;
+  ASSERT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config), 0);
+  const auto speak = [] { LX_LOG(ERROR, M, "a line"); };
+  alarm(60);  // for one that waits in vain
+  std::thread other(speak);
+  speak();
+  other.join();
+  alarm(0);
 }
 
 TEST_F(log, writes_timing_lines) {

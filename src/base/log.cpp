@@ -2,9 +2,9 @@
 #include "base/log.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdarg>
 #include <cstdio>
-#include <mutex>
 #include <optional>
 
 #include "base/short_text.h"
@@ -15,15 +15,12 @@ namespace {
 struct logger {
   qz_lx_log_config config;
   std::FILE* stream;  // null when the host's callbacks take the lines
-  qz_lx_log_stamp timestamp;
 };
 
 std::optional<logger> installed;
 bool timing_wanted = false;
 uint32_t dumps_wanted = 0;
-
-// Held while a line is written. A callback of the host may call the library, which logs again.
-std::recursive_mutex writing;
+std::atomic<std::time_t> stamped_at;
 
 // The beginning of a line, or a whole line for the host.
 using line_text = short_text<1000>;
@@ -48,13 +45,12 @@ callback callback_for(qz_lx_log_level level) {
   return host.debug;
 }
 
-// Writes the formatted text behind the beginning of its line.
+// Writes the formatted text behind the beginning of its line, which holds no %. Other threads may
+// write, too: a stream takes the line in one call, and the host is called without a lock.
 void write(line_text& line, callback host, const char* end, const char* format, va_list arguments) {
-  const std::lock_guard lock(writing);
   if (std::FILE* stream = installed->stream) {
-    std::fputs(line.c_str(), stream);
-    std::vfprintf(stream, format, arguments);
-    std::fputs(end, stream);
+    line.add("%s%s", format, end);
+    std::vfprintf(stream, line.c_str(), arguments);
     std::fflush(stream);
   } else if (host) {
     line.add(format, arguments);
@@ -86,9 +82,7 @@ int qz_lx_log_init(int32_t destination, const qz_lx_log_config& config) {
     std::fputs("QZ_LX_LOGGER: Could not initialize external logger\n", stderr);
     return -1;
   }
-  [[maybe_unused]] static const bool renewed =
-      platform::after_fork([] { new (&writing) std::recursive_mutex; });
-  installed = {config, stream, {}};
+  installed = {config, stream};
   qz_lx_log_update_timestamp();
   return 0;
 }
@@ -140,17 +134,15 @@ int32_t qz_lx_log_get_frame_level() { return installed ? installed->config.log_f
 const char* qz_lx_log_get_dump_dir() { return installed ? installed->config.dirname : ""; }
 
 qz_lx_log_stamp qz_lx_log_get_timestamp() {
-  const std::lock_guard lock(writing);
-  return installed ? installed->timestamp : qz_lx_log_stamp();
+  qz_lx_log_stamp stamp;
+  std::tm time;
+  if (installed && platform::local_time(time, stamped_at)) {
+    std::strftime(stamp.text, sizeof stamp.text, "%Y%m%d_%H%M%S", &time);
+  }
+  return stamp;
 }
 
-void qz_lx_log_update_timestamp() {
-  std::tm now;
-  if (!installed || !platform::local_time(now)) return;
-  const std::lock_guard lock(writing);
-  auto& [text] = installed->timestamp;
-  std::strftime(text, sizeof text, "%Y%m%d_%H%M%S", &now);
-}
+void qz_lx_log_update_timestamp() { stamped_at = std::time(nullptr); }
 
 void qz_lx_set_diagnostics(bool timestamp_flag, uint32_t dump_mask) {
   timing_wanted = timestamp_flag;

@@ -204,7 +204,8 @@ pool& workers() {
     lasting() : shared() {}
     ~lasting() { shared.close(); }
   } only;
-  [[maybe_unused]] static const bool renewed = after_fork([] { new (&only.shared) pool; });
+  [[maybe_unused]] static const int renewed =
+      pthread_atfork(nullptr, nullptr, [] { new (&only.shared) pool; });
   return only.shared;
 }
 

@@ -11,17 +11,13 @@ namespace platform {
 
 int64_t counter();            // ticks of a monotonic clock of high resolution
 int64_t counter_frequency();  // its ticks a second
-bool local_time(std::tm& now);
+bool local_time(std::tm& time, std::time_t seconds = std::time(nullptr));
 size_t page_size();
 
 // Memory that is written for the first time costs a fault for each page, and a large page costs
 // about as much as fifty of its 512 small ones. `block` and `size` are multiples of its size.
 constexpr size_t large_page_size = 2 << 20;
 void ask_for_large_pages(void* block, size_t size);
-
-// Has `renew` called in each process that is forked from this one, where the other threads and what
-// they were about to unlock are gone. False without memory.
-bool after_fork(void (*renew)());
 
 // While it lives, this thread and those that it starts round to the nearest, keep denormals and
 // trap nothing. Then it has its own floating-point state back, with the flags that it had.

@@ -1,7 +1,6 @@
 // The platform on a POSIX system with an x86-64 processor.
 #include <cpuid.h>
 #include <immintrin.h>
-#include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -21,17 +20,14 @@ int64_t counter() {
 
 int64_t counter_frequency() { return 1'000'000'000; }
 
-bool local_time(std::tm& now) {
-  const std::time_t seconds = std::time(nullptr);
-  return localtime_r(&seconds, &now) != nullptr;
+bool local_time(std::tm& time, std::time_t seconds) {
+  return localtime_r(&seconds, &time) != nullptr;
 }
 
 size_t page_size() { return sysconf(_SC_PAGESIZE); }
 
 // A system that has none goes on with small ones.
 void ask_for_large_pages(void* block, size_t size) { madvise(block, size, MADV_HUGEPAGE); }
-
-bool after_fork(void (*renew)()) { return pthread_atfork(nullptr, nullptr, renew) == 0; }
 
 default_arithmetic::default_arithmetic() {
   std::fegetenv(&before);
