@@ -27,7 +27,16 @@ class dumps : public testing::Test {
   const qz_frame yuy2 = {letters, 12, 2, 2, qz_frame_format_yuy2, 4, 0};
   const uint16_t table[2] = {4 * 'a', 4 * 'b'};
 
-  dumps() { std::filesystem::create_directory(folder); }
+  // The host's language has a decimal comma, where the machine can make it.
+  dumps() {
+    std::filesystem::create_directory(folder);
+    const std::string source = parent.file("source"), comma = parent.file("comma");
+    std::ofstream(source) << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\nEND LC_NUMERIC";
+    std::system(("localedef -c -i " + source + " " + comma + " 2>/dev/null").c_str());
+    setenv("LOCPATH", parent.file("").c_str(), 1);
+    std::setlocale(LC_NUMERIC, "comma");
+  }
+  ~dumps() override { std::setlocale(LC_NUMERIC, "C"); }
 
   void start_log(int frame_level) {
     qz_lx_log_config config;

@@ -49,6 +49,7 @@ callback callback_for(qz_lx_log_level level) {
 // write, too: a stream takes the line in one call, and the host is called without a lock.
 void write(line_text& line, callback host, const char* end, const char* format, va_list arguments) {
   if (std::FILE* stream = installed->stream) {
+    const platform::decimal_point in_any_language;
     line.add("%s%s", format, end);
     std::vfprintf(stream, line.c_str(), arguments);
     std::fflush(stream);

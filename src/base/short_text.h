@@ -5,6 +5,8 @@
 #include <cstdarg>
 #include <cstdio>
 
+#include "platform/platform.h"
+
 template <size_t Size>
 class short_text {
  public:
@@ -18,6 +20,7 @@ class short_text {
     va_end(arguments);
   }
   void add(const char* format, va_list arguments) {
+    const platform::decimal_point in_any_language;
     const int added = std::vsnprintf(text + length, Size - length, format, arguments);
     if (added > 0) length = std::min(length + added, Size - 1);
   }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cfenv>
+#include <clocale>
 #include <cstddef>
 #include <cstdint>
 #include <ctime>
@@ -30,6 +31,18 @@ class default_arithmetic {
 
  private:
   std::fenv_t before;
+};
+
+// While it lives, this thread prints numbers as programs read them, whatever the host's language.
+class decimal_point {
+ public:
+  decimal_point();
+  ~decimal_point();
+  decimal_point(const decimal_point&) = delete;
+  decimal_point& operator=(const decimal_point&) = delete;
+
+ private:
+  locale_t before;
 };
 
 // Where the library looks for its configuration and writes its log and dumps. Variables, so that

@@ -36,6 +36,12 @@ default_arithmetic::default_arithmetic() {
 
 default_arithmetic::~default_arithmetic() { std::fesetenv(&before); }
 
+static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+
+decimal_point::decimal_point() : before(uselocale(plain)) {}
+
+decimal_point::~decimal_point() { uselocale(before); }
+
 static cpu_registers identify(uint32_t leaf, uint32_t subleaf) {
   cpu_registers found;
   __cpuid_count(leaf, subleaf, found.eax, found.ebx, found.ecx, found.edx);

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "base/owned.h"
+#include "platform/platform.h"
 #include "util/plane.h"
 
 // It tests false if it could not be made, and must then be left alone. A write that fails is
@@ -20,6 +21,7 @@ class output_file {
   bool is_written() { return std::fflush(stream.get()) == 0 && !std::ferror(stream.get()); }
 
   void print(const char* format, ...) __attribute__((format(printf, 2, 3))) {
+    const platform::decimal_point in_any_language;
     va_list arguments;
     va_start(arguments, format);
     std::vfprintf(stream.get(), format, arguments);
