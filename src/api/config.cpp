@@ -64,7 +64,7 @@ qz_lx_settings qz_lx_read_settings() {
   qz_lx_settings settings;
   qz_lx_log_config& log = settings.log;
   assign(log.dirname, platform::dump_folder);
-  std::FILE* const file = std::fopen(platform::config_path, "r");
+  std::FILE* const file = std::fopen(platform::config_path, "re");
   if (!file) return settings;
 
   assign(log.filename, platform::log_path);

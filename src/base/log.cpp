@@ -68,7 +68,7 @@ int qz_lx_log_init(int32_t destination, const qz_lx_log_config& config) {
   }
   std::FILE* stream = nullptr;
   if (destination == QZ_LX_LOG_DEST_FILE) {
-    stream = std::fopen(config.filename, "w");
+    stream = std::fopen(config.filename, "we");
     if (!stream) {
       std::fprintf(stderr, "QZ_LX_LOGGER: Could not open log file %s", config.filename);
       std::fputs("QZ_LX_LOGGER: Could not initialize file logger, check file path/name\n", stderr);

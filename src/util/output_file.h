@@ -13,7 +13,7 @@
 // remembered: ask is_written() at the end.
 class output_file {
  public:
-  explicit output_file(const char* path) : stream(path ? std::fopen(path, "wb") : nullptr) {}
+  explicit output_file(const char* path) : stream(path ? std::fopen(path, "wbe") : nullptr) {}
 
   explicit operator bool() const { return bool(stream); }
 
