@@ -117,8 +117,9 @@ typedef enum qz_lx_scale_interp {
 
 // The host's services -----------------------------------------------------------------------------
 
-// The host's log. Each callback takes a line without its line feed, and a null pointer. One that
-// is null has its lines dropped or sent to another. Calls come from any thread, one at a time.
+// The host's log. Each callback takes a line, and a null pointer. The line has no line feed, but
+// for timing lines and some refusals of frames, which end in one. A callback that is null has its
+// lines dropped or sent to another. Calls come from any thread, and several may come at once.
 typedef struct qz_lx_log_env {
   void (*debug)(const char* line, void* reserved);
   void (*error)(const char* line, void* reserved);
