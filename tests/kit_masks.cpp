@@ -362,6 +362,15 @@ TEST(kit_masks, sums_of_16_bits_wrap_before_they_are_clamped) {
   EXPECT_EQ(pixel, 0);
 }
 
+// Single precision takes this sum over 571, which is 20001.4991, for 20001.5.
+TEST(kit_masks, gauss_kernels_of_5x5_round_large_16s_pixels_once) {
+  const int32_t sum[] = {571 * 20001 + 285};
+  const int32_t none[] = {0};
+  int16_t pixel;
+  ruk_filter_gauss5x5_col_32s16s(sum, none, none, none, none, &pixel, 1);
+  EXPECT_EQ(pixel, 20001);
+}
+
 TEST(kit_masks, box_kernels_of_5x5_weigh_the_image) {
   const weights mean(25, 1);
   weights hipass(25, -1);

@@ -77,6 +77,10 @@ template <class T>
 T pixel_by_mode_or_lowest(float value) {
   return saturate<T>(__builtin_irintf(value));
 }
+template <class T>
+T pixel_by_mode_or_lowest(double value) {
+  return saturate<T>(__builtin_irint(value));
+}
 
 template <class T, class Real>
 T pixel_toward_zero_or_lowest(Real value) {
