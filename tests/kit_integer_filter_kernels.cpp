@@ -32,22 +32,24 @@ TEST(kit_integer_filter_kernels, add_up_rows_of_products) {
   }
 }
 
-TEST(kit_integer_filter_kernels, store_sums_beside_alpha) {
+TEST(kit_integer_filter_kernels, store_sums_as_pixels) {
   using image = std::array<uint8_t, 6>;
   const struct {
+    store_row* store;
     int shift;
     std::array<int32_t, 6> sums;
     image expected;
   } rows[] = {
-      {1, {1, 3, 5, 0, 99, 99}, {0, 2, 2, 7, 7, 7}},
-      {2, {-6, 6, INT32_MAX, 0, 99, 99}, {0, 2, 255, 7, 7, 7}},
-      {0, {-5, 300, 3, 0, 99, 99}, {0, 150, 2, 7, 7, 7}},
+      {ruk_filter_store_32s8u_row_ac4, 1, {1, 3, 5, 0, 99, 99}, {0, 2, 2, 7, 7, 7}},
+      {ruk_filter_store_32s8u_row_ac4, 2, {-6, 6, INT32_MAX, 0, 99, 99}, {0, 2, 255, 7, 7, 7}},
+      {ruk_filter_store_32s8u_row_ac4, 0, {-5, 99, 3, 0, 99, 99}, {0, 148, 4, 7, 7, 7}},
+      {ruk_filter_store_32s8u_row, 0, {-5, 99, 3, INT32_MAX, INT32_MIN, 1}, {0, 148, 4, 255, 0, 2}},
   };
   for (const auto& r : rows) {
-    const float reciprocal = 0.5;
+    const float reciprocal = 1.5;
     image dst = {7, 7, 7, 7, 7, 7};
-    ruk_filter_store_32s8u_row_ac4(r.sums.data(), 6, dst.data(), &reciprocal, r.shift);
-    EXPECT_EQ(dst, r.expected) << r.shift;
+    r.store(r.sums.data(), 6, dst.data(), &reciprocal, r.shift);
+    EXPECT_EQ(dst, r.expected) << "row " << &r - rows;
   }
 }
 

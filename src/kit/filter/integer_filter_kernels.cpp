@@ -18,17 +18,15 @@ void multiply_add_row(const uint8_t* src, int32_t* sums, int count, const int16_
   }
 }
 
-void store_without_alpha(const int32_t* sums, int count, uint8_t* dst, const float* reciprocal,
-                         int shift) {
+template <layout pixels>
+void store_sums(const int32_t* sums, int count, uint8_t* dst, const float* reciprocal, int shift) {
   const auto store = [=](auto rule) {
-    map_elements<ac4>(count, 1, rule, rows(dst, 0), rows(sums, 0));
+    map_elements<pixels>(count, 1, rule, rows(dst, 0), rows(sums, 0));
   };
   if (shift > 0) {
     store([=](int32_t sum) { return saturate<uint8_t>(round_half_even<int64_t>(sum, shift)); });
   } else {
-    store([=, by = *reciprocal](int32_t sum) {
-      return pixel_by_mode_or_lowest<uint8_t>(float(sum) * by);
-    });
+    store([=, by = *reciprocal](int32_t sum) { return pixel_by_mode<uint8_t>(float(sum) * by); });
   }
 }
 

@@ -16,8 +16,10 @@ KIT_KERNEL(ruk_filter_madd_row_8u_c3, madd_row, multiply_add_row<3>);
 KIT_KERNEL(ruk_filter_madd_row_8u_c4, madd_row, multiply_add_row<4>);
 
 // Divides by 2^shift, halves to even, or multiplies by `reciprocal` if `shift` is 0, in the
-// thread's rounding mode. `count` is the number of elements. Alpha is left alone.
+// thread's rounding mode. `count` is the number of elements. The first kernel serves any number of
+// channels, the second leaves alpha alone.
 using store_row = void(const int32_t* sums, int count, uint8_t* dst, const float* reciprocal,
                        int shift);
 
-KIT_KERNEL(ruk_filter_store_32s8u_row_ac4, store_row, store_without_alpha);
+KIT_KERNEL(ruk_filter_store_32s8u_row, store_row, store_sums<c1>);
+KIT_KERNEL(ruk_filter_store_32s8u_row_ac4, store_row, store_sums<ac4>);
