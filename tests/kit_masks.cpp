@@ -560,16 +560,40 @@ TEST(kit_masks, some_means_follow_the_threads_rounding_mode) {
 
 // The public filters.
 
+template <class T>
+filter<T, T> successful(auto run, auto... codes) {
+  return [=](const T* src, int srcStep, T* dst, int dstStep, ruk_size roi, layout) {
+    ASSERT_EQ(run(src, srcStep, dst, dstStep, roi, codes...), rukStsNoErr);
+  };
+}
+
 TEST(kit_masks, sobel_filters_weigh_the_image) {
-  const auto of = [](auto sobel) {
-    return filter<int16_t, int16_t>(
-        [=](const int16_t* src, int srcStep, int16_t* dst, int dstStep, ruk_size roi, layout) {
-          ASSERT_EQ(sobel(src, srcStep, dst, dstStep, roi), rukStsNoErr);
-        });
+  at_every_level([&](ruk_cpu_column) {
+    holds(horizontal_sobel, 1, c1, successful<int16_t>(ruk_sobel_horiz_16s_c1), sizeof(int16_t));
+    holds(vertical_sobel, 1, c1, successful<int16_t>(ruk_sobel_vert_16s_c1), sizeof(int16_t));
+  });
+}
+
+TEST(kit_masks, edge_filters_of_every_kind_type_and_layout_weigh_the_image) {
+  const weights horizontal[] = {horizontal_prewitt, horizontal_sobel};
+  const weights vertical[] = {vertical_prewitt, vertical_sobel};
+  const layout layouts[] = {c1, c4, c3, ac4};
+  const auto check = [&]<class T>(T, int type) {
+    for (int kind = 0; kind < 2; kind++) {
+      for (int code = 1; code <= 4; code++) {
+        SCOPED_TRACE(testing::Message() << "codes " << kind << ", " << type << ", " << code);
+        const auto hold_rows = [&](const weights& mask, auto edge_rows) {
+          holds(mask, 1, layouts[code - 1], successful<T>(edge_rows, kind, type, code), sizeof(T));
+        };
+        hold_rows(horizontal[kind], ruk_edge_horiz_rows);
+        hold_rows(vertical[kind], ruk_edge_vert_rows);
+      }
+    }
   };
   at_every_level([&](ruk_cpu_column) {
-    holds(horizontal_sobel, 1, c1, of(ruk_sobel_horiz_16s_c1), sizeof(int16_t));
-    holds(vertical_sobel, 1, c1, of(ruk_sobel_vert_16s_c1), sizeof(int16_t));
+    check(uint8_t(), 0);
+    check(int16_t(), 1);
+    check(float(), 2);
   });
 }
 

@@ -11,6 +11,7 @@
 
 #include "kit/core/entry.h"
 #include "kit/core/kernel.h"
+#include "kit/core/types.h"
 #include "kit/filter/mask_types.h"
 
 // `src` is the pixel above and to the left of the row's first, and `count` has a pixel more at each
@@ -183,3 +184,15 @@ KIT_KERNEL(ruk_filter_gauss3x3_16u_ac4, mask_region<uint16_t>, region<ac4, gauss
 KIT_KERNEL(ruk_filter_lowpass3x3_16u_c1, mask_region<uint16_t>, region<c1, mean>);
 KIT_KERNEL(ruk_filter_lowpass3x3_16u_c3, mask_region<uint16_t>, region<c3, mean>);
 KIT_KERNEL(ruk_filter_lowpass3x3_16u_ac4, mask_region<uint16_t>, region<ac4, mean>);
+
+// Makes edges of a whole image, with the loader and the row kernel that the codes choose:
+//
+//   kind     0 Prewitt, 1 Sobel
+//   type     0 8u, 1 16s, 2 32f
+//   layout   1 c1, 2 c4, 3 c3, 4 ac4
+//
+// All else is as for ruk_sobel_horiz_16s_c1 and ruk_sobel_vert_16s_c1.
+KIT_FUNCTION(ruk_status, ruk_edge_horiz_rows, const void* src, int srcStep, void* dst, int dstStep,
+             ruk_size roi, int kind, int type, int layout);
+KIT_FUNCTION(ruk_status, ruk_edge_vert_rows, const void* src, int srcStep, void* dst, int dstStep,
+             ruk_size roi, int kind, int type, int layout);
