@@ -440,6 +440,12 @@ TEST(kit_masks, rows_of_floats_add_in_the_order_of_their_place) {
         {{13, 0, 1 + 4 * e}, {13, 8, 1 + 4 * e}, {13, 12, 1 + 2 * e}, {3, 0, 1 + 2 * e}});
   gives(ruk_sobel_horiz_row_32f_c4, 4, falling, {{8, 0, 1 + 2 * e}, {8, 4, 1 + 2 * e}});
   gives(ruk_gauss3x3_row_32f_c1, 1, {1, 8388608, 1}, {{5, 0, 1048576}, {5, 4, 1048576.125}});
+  gives(ruk_gauss3x3_row_32f_c4, 4, {1, e, -1}, {{8, 0, e / 16}, {8, 4, e / 16}});
+  constexpr float ninth = 1 / 9.0f;
+  gives(ruk_lowpass3x3_row_32f_ac4, 4, falling,
+        {{12, 0, (1 + 2 * e) * ninth}, {12, 4, ninth}, {12, 8, ninth}});
+  gives(ruk_lowpass3x3_row_32f_ac4, 4, {e, e, 1},
+        {{12, 0, ninth}, {12, 4, (1 + 2 * e) * ninth}, {12, 8, ninth}});
 
   const std::vector<float> high = {8, e, e};
   gives(around(1, ruk_hipass3x3_row_32f_c1), 1, high, {{13, 0, 1 - 2 * e}, {13, 8, 1 - 2 * e}});
@@ -449,9 +455,13 @@ TEST(kit_masks, rows_of_floats_add_in_the_order_of_their_place) {
         {{12, 0, 1 - 2 * e}, {12, 4, 1 - e}, {12, 8, 1}});
   gives(around(0, ruk_hipass3x3_row_32f_c4), 4, falling,
         {{12, 0, -1 - 2 * e}, {12, 4, -1}, {12, 8, -1}});
+  gives(around(8, ruk_sharpen3x3_row_32f_c3), 3, {128, 8 * e, 8 * e},
+        {{13, 0, 1 - e}, {13, 4, 1 - 2 * e}, {13, 8, 1}, {13, 12, 1 - 2 * e}, {3, 0, 1 - 2 * e}});
 
   const std::vector<float> five = {1, 16777216, 2, -16777216, -1};
   gives(ruk_filter_lowpass5x5_32f_c1, 1, five, {{5, 3, 0.08f}, {5, 4, 0.04f}});
+  gives(ruk_filter_lowpass5x5_32f_c3, 3, five,
+        {{13, 3, 3 * 0.04f}, {13, 4, 0.04f}, {13, 8, 0.16f}, {13, 12, 0}, {10, 9, 0.16f}});
   gives(around(0, ruk_filter_hipass5x5_32f_c3), 3, five,
         {{13, 3, -3}, {13, 4, -1}, {13, 8, -4}, {13, 12, 0}, {10, 9, -4}});
 }

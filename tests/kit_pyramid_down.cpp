@@ -193,20 +193,23 @@ TEST(kit_pyramid_down, adds_and_rounds_by_level_and_column) {
   });
 }
 
-// Five taps at a rate of 2 lose carries in whole groups of eight columns, and round up from a
+// Five taps at a rate of about 2 lose carries in whole groups of eight columns, and round up from a
 // quarter on.
 TEST(kit_pyramid_down, halves_in_a_way_of_its_own) {
-  image src = {{40, 8}};
-  for (int x = 0; x < 40; x++) {
-    src.pixels[x] = src.pixels[4 * 40 + x] = 3;
-    src.pixels[2 * 40 + x] = src.pixels[6 * 40 + x] = 1;
+  image src = {{57, 7}};
+  for (int x = 0; x < 57; x++) {
+    src.pixels[x] = src.pixels[4 * 57 + x] = 3;
+    src.pixels[2 * 57 + x] = src.pixels[6 * 57 + x] = 1;
   }
   at_every_level([&](ruk_cpu_column cpu) {
-    const image dst = next_level(src, make_state(src.size, 2, {1, 4, 6, 4, 1}));
-    for (int y = 0; y < 4; y++) {
-      for (int x = 0; x < 20; x++) {
-        const bool is_exact = cpu != ruk_cpu_sse2 && x >= 16;
-        EXPECT_EQ(dst.at(x, y), y % 2 == 0 && is_exact ? 2 : 1) << x << ", " << y;
+    for (const float rate : {1.99999f, 2.0f, 2.00001f}) {
+      const image dst = next_level(src, make_state(src.size, rate, {1, 4, 6, 4, 1}));
+      for (int y = 0; y < 4; y++) {
+        for (int x = 0; x < 29; x++) {
+          const bool is_exact = cpu != ruk_cpu_sse2 && x >= 24;
+          EXPECT_EQ(dst.at(x, y), y % 2 == 0 && is_exact ? 2 : 1)
+              << x << ", " << y << " at " << rate;
+        }
       }
     }
   });
