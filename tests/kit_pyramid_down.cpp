@@ -287,11 +287,13 @@ TEST(kit_pyramid_down, follows_the_formula) {
   at_every_level([](ruk_cpu_column cpu) {
     dice roll;
     for (int i = 0; i < 60; i++) {
-      const image src = random_image(roll, {roll.between(1, 70), roll.between(1, 20)});
+      const int widest = i % 30 == 0 ? 1100 : 70;
+      const image src = random_image(roll, {roll.between(1, widest), roll.between(1, 20)});
       const float rate = i % 3 == 0 ? 2 : random_rate(roll);
       std::vector<int16_t> kernel = random_kernel(roll, roll.between(1, 5), -2);
       kernel[kernel.size() / 2] += roll.between(0, 9);  // taps that are not exact
-      const state_owner state = make_state(src.size, rate, kernel);
+      const float given = rate == 2 ? 2.00001f : rate;  // counts as 2, which wide rows show
+      const state_owner state = make_state(src.size, given, kernel);
       const image dst = next_level(src, state);
       for (int y = 0; y < dst.size.height; y++) {
         for (int x = 0; x < dst.size.width; x++) {
