@@ -92,5 +92,7 @@ ruk_status ruk_pyramid_layer_down_init(ruk_pyramid_down_state** state, ruk_size 
 }
 
 ruk_status ruk_pyramid_layer_down_free_8u_c1(ruk_pyramid_down_state* state) {
-  return ruk_pyramid_free(reinterpret_cast<ruk_pyramid*>(state));
+  if (!state) return rukStsNullPtrErr;
+  ruk_vector_free(state);
+  return rukStsNoErr;
 }
