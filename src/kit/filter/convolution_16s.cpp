@@ -14,7 +14,7 @@ namespace {
 
 using integer_filter = convolution<int16_t, int32_t>;
 
-void plain_row(const float_filter& filter, ptrdiff_t y, direction along) {
+void plain_row(const real_filter& filter, ptrdiff_t y, direction along) {
   const lane_counts lanes = has_wide_floats        ? lane_counts{8, 1}
                             : cpu == ruk_cpu_sse41 ? lane_counts{4, 8}
                             : along == along_rows  ? lane_counts{4, 2}
@@ -23,7 +23,7 @@ void plain_row(const float_filter& filter, ptrdiff_t y, direction along) {
   convolve_in_lanes(filter, y, along, lanes, to_nearest);
 }
 
-void sse_row(const float_filter& filter, ptrdiff_t y, direction along) {
+void sse_row(const real_filter& filter, ptrdiff_t y, direction along) {
   if (along == along_columns) return convolve_in_groups(filter, y);
   convolve_in_turn(filter, {y, 0, filter.roi.width});
 }
@@ -89,7 +89,7 @@ static_assert(is_complete(single_output) && is_complete(column_block) &&
               is_complete(column_block_of_16) && is_complete(row_block) &&
               is_complete(last_row_block) && is_complete(row_block_of_4));
 
-void convolve_in_passes(const float_filter& filter, output_range outputs,
+void convolve_in_passes(const real_filter& filter, output_range outputs,
                         const pass_orders& orders) {
   const ptrdiff_t taps = filter.taps();
   const auto add = [&](float_sums& sums, const float_window& window) {
@@ -101,7 +101,7 @@ void convolve_in_passes(const float_filter& filter, output_range outputs,
   convolve<float>(filter, outputs, add, in_current_mode<int16_t>);
 }
 
-void avx_row(const float_filter& filter, ptrdiff_t y, direction along) {
+void avx_row(const real_filter& filter, ptrdiff_t y, direction along) {
   const ptrdiff_t width = filter.roi.width;
   ptrdiff_t x = 0;
   const auto up_to = [&](ptrdiff_t end, const pass_orders& orders) {
@@ -120,7 +120,7 @@ void avx_row(const float_filter& filter, ptrdiff_t y, direction along) {
 }
 
 // Whether the level leaves the plain form for its own.
-bool takes_vectors(const float_filter& filter, direction along) {
+bool takes_vectors(const real_filter& filter, direction along) {
   if (has_wide_floats) return along == along_columns || filter.roi.width >= 8;
   const bool odd_rows =
       uintptr_t(filter.src.first) % 2 != 0 || (filter.src.step % 2 != 0 && filter.roi.height > 1);
@@ -150,7 +150,7 @@ ruk_status convolve_line(integer_filter given, int divisor, direction along, flo
 
   const float factor = 1 / float(divisor);
   for (int64_t k = 0; k < given.taps(); k++) divided[k] = float(given.kernel[k]) * factor;
-  float_filter filter = {given.src, given.dst, given.roi, divided, given.kernel_size, given.anchor};
+  real_filter filter = {given.src, given.dst, given.roi, divided, given.kernel_size, given.anchor};
   const bool vectors = takes_vectors(filter, along);
   // Only the vector form of sse3 to sse41 takes an odd step as it is.
   if (!vectors || has_wide_floats) {

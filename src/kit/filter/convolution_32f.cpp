@@ -10,7 +10,7 @@
 namespace LEVEL {
 namespace {
 
-void plain_row(const float_filter& filter, ptrdiff_t y) {
+void plain_row(const real_filter& filter, ptrdiff_t y) {
   constexpr lane_counts lanes = cpu == ruk_cpu_sse41   ? lane_counts{4, 8}
                                 : cpu == ruk_cpu_ssse3 ? lane_counts{1, 2}
                                                        : lane_counts{4, 2};
@@ -22,7 +22,7 @@ void plain_row(const float_filter& filter, ptrdiff_t y) {
 
 // Levels sse3 to sse41 add as if a pass over each source row served two rows of outputs. Of these,
 // only the first needs the first source row, and only the second the last one.
-void sse_row(const float_filter& filter, ptrdiff_t y, float* sums) {
+void sse_row(const real_filter& filter, ptrdiff_t y, float* sums) {
   const auto window = filter.window_at(0, y);
   const int height = window.size.height;
   const bool in_pair = (y ^ 1) < filter.roi.height;
@@ -59,7 +59,7 @@ void add_row_by_row(float_sums& sums, const float_window& window) {
   }
 }
 
-void avx_row(const float_filter& filter, ptrdiff_t y) {
+void avx_row(const real_filter& filter, ptrdiff_t y) {
   const int width = filter.roi.width;
   const auto add = width < 8 ? add_row_by_row : add_groups_first;
   convolve<float>(filter, {y, 0, width}, add, in_current_mode<int16_t>);
@@ -70,7 +70,7 @@ void avx_row(const float_filter& filter, ptrdiff_t y) {
 ruk_status ruk_filter32f_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
                                 ruk_size dstRoi, const float* kernel, ruk_size kernelSize,
                                 ruk_point anchor) {
-  const float_filter filter = {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, kernelSize, anchor};
+  const real_filter filter = {{src, srcStep}, {dst, dstStep}, dstRoi, kernel, kernelSize, anchor};
   if (ruk_status status = filter.check()) return status;
   // Every level but sse2 asks for so much, whether it needs it or not: whether a call fails depends
   // on its sizes alone.

@@ -13,7 +13,7 @@
 namespace LEVEL {
 namespace {
 
-using float_filter = convolution<int16_t, float>;
+using real_filter = convolution<int16_t, float>;
 using float_window = window<int16_t, float>;
 using float_sums = tap_sums<float>;
 
@@ -30,7 +30,7 @@ constexpr auto in_current_mode = [](float sum) {
 };
 
 // The sum of the taps' magnitudes, added in two lanes.
-inline float gain(const float_filter& filter) {
+inline float gain(const real_filter& filter) {
   const auto magnitude = [&](ptrdiff_t k) { return __builtin_fabsf(filter.kernel[k]); };
   return lane_sum<sum_order{.width = 2, .vectors = 1}>(magnitude, filter.taps(), 0);
 }
@@ -43,7 +43,7 @@ struct lane_counts {
 
 // The plain form, for any level and kernel.
 template <class Rule>
-void convolve_in_lanes(const float_filter& filter, ptrdiff_t y, direction along, lane_counts lanes,
+void convolve_in_lanes(const real_filter& filter, ptrdiff_t y, direction along, lane_counts lanes,
                        Rule rule) {
   const auto convolve_range = [&](ptrdiff_t begin, ptrdiff_t end, int lanes) {
     const auto add = [=](float_sums& sums, const float_window& window) {

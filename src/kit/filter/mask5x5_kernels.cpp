@@ -28,11 +28,11 @@ constexpr mask sum_32f = {in_turn};
 
 // The Sobel masks.
 
-constexpr mask slope_along = {weighted<1, 2, 0, -2, -1>};
-constexpr mask slope_down = {weighted<-1, -2, 2, 1>};
-constexpr mask curvature = {weighted<1, 0, -2, 0, 1>};
-constexpr mask curvature_down = {weighted<1, -2, 1>};
-constexpr mask binomial = {weighted<1, 4, 6, 4, 1>};
+constexpr mask slope_along = {weighted_sum<1, 2, 0, -2, -1>};
+constexpr mask slope_down = {weighted_sum<-1, -2, 2, 1>};
+constexpr mask curvature = {weighted_sum<1, 0, -2, 0, 1>};
+constexpr mask curvature_down = {weighted_sum<1, -2, 1>};
+constexpr mask binomial = {weighted_sum<1, 4, 6, 4, 1>};
 
 constexpr auto slope = [](float a, float b, float d, float e) { return 2 * (b - d) + (a - e); };
 constexpr mask slope_along_32f = {
@@ -82,8 +82,8 @@ void smooth_column(const float* row0, const float* row1, const float* row2, cons
 
 template <layout pixels, class S, class D>
 void laplace(const S* src, D* d0, D* d1, D* d2, int count) {
-  three_rows<pixels, mask{weighted<-1, -3, -4, -3, -1>}, mask{weighted<-3, 0, 6, 0, -3>},
-             mask{weighted<-4, 6, 20, 6, -4>}>(src, d0, d1, d2, count);
+  three_rows<pixels, mask{weighted_sum<-1, -3, -4, -3, -1>}, mask{weighted_sum<-3, 0, 6, 0, -3>},
+             mask{weighted_sum<-4, 6, 20, 6, -4>}>(src, d0, d1, d2, count);
 }
 
 // The sum of 16 bits wraps before it is clamped.
@@ -117,8 +117,8 @@ constexpr auto laplace_32f_c4 =
 
 template <layout pixels, class S, class D>
 void gauss(const S* src, D* d0, D* d1, D* d2, int count) {
-  three_rows<pixels, mask{weighted<2, 7, 12, 7, 2>}, mask{weighted<7, 31, 52, 31, 7>},
-             mask{weighted<12, 52, 127, 52, 12>}>(src, d0, d1, d2, count);
+  three_rows<pixels, mask{weighted_sum<2, 7, 12, 7, 2>}, mask{weighted_sum<7, 31, 52, 31, 7>},
+             mask{weighted_sum<12, 52, 127, 52, 12>}>(src, d0, d1, d2, count);
 }
 
 template <int outer, int next, int centre>
@@ -132,8 +132,8 @@ constexpr auto gauss_32f = three_rows<pixels, mask{symmetric<2, 7, 12>}, mask{sy
 constexpr mask gauss_8u = {total, divided_by_mode<float>{571}};
 constexpr mask gauss_16s = {total, divided_by_mode<double>{571}};
 constexpr mask gauss_result_32f = {in_turn, scaled{1 / 571.0f}};
-constexpr mask gauss_16u = {weighted<2, 7, 12, 7, 2, 7, 31, 52, 31, 7, 12, 52, 127, 52, 12, 7, 31,
-                                     52, 31, 7, 2, 7, 12, 7, 2>,
+constexpr mask gauss_16u = {weighted_sum<2, 7, 12, 7, 2, 7, 31, 52, 31, 7, 12, 52, 127, 52, 12, 7,
+                                         31, 52, 31, 7, 2, 7, 12, 7, 2>,
                             divided{571}};
 
 // The box masks.
@@ -145,11 +145,11 @@ void move_down(const S* src, Sum* sums, int count, int step) {
   apply<c1, next>(count, 1, rows(sums, 0), rows<const Sum>(sums, 0), leaving, moved(0, 5, leaving));
 }
 
-constexpr mask next_sum = {weighted<1, -1, 1>};
+constexpr mask next_sum = {weighted_sum<1, -1, 1>};
 constexpr mask next_sum_32f = {
     [](float sum, float first, float next) { return sum - first + next; }};
 
-constexpr mask hipass = {weighted<25, -1, -1, -1, -1, -1>, saturated()};
+constexpr mask hipass = {weighted_sum<25, -1, -1, -1, -1, -1>, saturated()};
 constexpr mask mean = {total, divided{25}};
 constexpr mask mean_by_mode = {total, divided_by_mode<float>{25}};
 

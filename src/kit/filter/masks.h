@@ -15,7 +15,8 @@ namespace {
 
 // A sum of integers, modulo 2^32.
 template <int... weight>
-constexpr auto weighted = [](auto... cell) { return ((uint32_t(weight) * uint32_t(cell)) + ...); };
+constexpr auto weighted_sum =
+    [](auto... cell) { return ((uint32_t(weight) * uint32_t(cell)) + ...); };
 constexpr auto total = [](auto... cell) { return (uint32_t(cell) + ...); };
 
 // A sum of floats, from left to right.

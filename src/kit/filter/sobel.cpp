@@ -86,14 +86,14 @@ ruk_status with_kernels(int type, Filter filter) {
 ruk_status ruk_sobel_horiz_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
                                   ruk_size roi) {
   return filter_edges<int16_t, int32_t>(src, srcStep, dst, dstStep, roi, 1,
-                                        load<mask{weighted<-1, 0, 1>}>,
-                                        row<c1, mask{weighted<1, 2, 1>, saturated()}>);
+                                        load<mask{weighted_sum<-1, 0, 1>}>,
+                                        row<c1, mask{weighted_sum<1, 2, 1>, saturated()}>);
 }
 ruk_status ruk_sobel_vert_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int dstStep,
                                  ruk_size roi) {
   return filter_edges<int16_t, int32_t>(src, srcStep, dst, dstStep, roi, 1,
-                                        load<mask{weighted<1, 2, 1>}>,
-                                        row<c1, mask{weighted<1, 0, -1>, saturated()}>);
+                                        load<mask{weighted_sum<1, 2, 1>}>,
+                                        row<c1, mask{weighted_sum<1, 0, -1>, saturated()}>);
 }
 
 ruk_status ruk_edge_horiz_rows(const void* src, int srcStep, void* dst, int dstStep, ruk_size roi,
