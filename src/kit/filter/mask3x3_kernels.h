@@ -5,6 +5,10 @@
 // column by column, into a row buffer, and a row kernel finishes the mask along that. Each of them
 // serves several masks. Counts are of elements; in a row of pixels with four channels, of whole
 // pixels.
+//
+// Behind the type of a kernel stands its rule. Where floats have one for a layout, or for pixels
+// in_pairs, it differs from the others only in its order of additions. Sums of 16s pixels are
+// raised, so that they need no sign (see mask_types.h); rules that end in _16s lower them again.
 #pragma once
 
 #include <cstdint>

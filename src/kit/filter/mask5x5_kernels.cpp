@@ -86,9 +86,8 @@ void laplace(const S* src, D* d0, D* d1, D* d2, int count) {
              mask{weighted_sum<-4, 6, 20, 6, -4>}>(src, d0, d1, d2, count);
 }
 
-// The sum of 16 bits wraps before it is clamped.
-constexpr mask laplace_8u = {total, saturated<int16_t>()};
-constexpr mask laplace_16s = {total, saturated()};
+constexpr mask saturated_sum = {total, saturated()};
+constexpr mask wrapped_sum = {total, saturated<int16_t>()};
 
 // a and e are the outer pixels, b and d the next, and c is the centre.
 constexpr auto laplace_0 = [](float a, float b, float c, float d, float e) {
@@ -129,9 +128,9 @@ template <layout pixels>
 constexpr auto gauss_32f = three_rows<pixels, mask{symmetric<2, 7, 12>}, mask{symmetric<7, 31, 52>},
                                       mask{symmetric<12, 52, 127>}, float, float>;
 
-constexpr mask gauss_8u = {total, divided_by_mode<float>{571}};
-constexpr mask gauss_16s = {total, divided_by_mode<double>{571}};
-constexpr mask gauss_result_32f = {in_turn, scaled{1 / 571.0f}};
+constexpr mask over_571_8u = {total, divided_by_mode<float>{571}};
+constexpr mask over_571_16s = {total, divided_by_mode<double>{571}};
+constexpr mask over_571_32f = {in_turn, scaled{1 / 571.0f}};
 constexpr mask gauss_16u = {weighted_sum<2, 7, 12, 7, 2, 7, 31, 52, 31, 7, 12, 52, 127, 52, 12, 7,
                                          31, 52, 31, 7, 2, 7, 12, 7, 2>,
                             divided{571}};

@@ -4,6 +4,9 @@
 // But for 16u images, a row of the result is made in two steps, through rows of sums along the rows
 // or down the columns of the source. `src` is always the first pixel under the mask of the row's
 // first. The masks are not flipped.
+//
+// Behind the type of a kernel stands its rule, as in mask3x3_kernels.h. There a 5 counts the pixels
+// that a sum takes, and 0 to 4 are the rows that a column kernel reads.
 #pragma once
 
 #include <cstdint>
@@ -66,7 +69,8 @@ using gauss_rows = mask5_rows<T, mask5_sum<T>>;
 template <class T>
 using gauss_column = mask5_column<mask5_sum<T>, T>;
 
-// -1 -3 -4 -3 -1, -3 0 6 0 -3 and -4 6 20 6 -4.
+// -1 -3 -4 -3 -1, -3 0 6 0 -3 and -4 6 20 6 -4. A wrapped_sum wraps to 16 bits before it is
+// saturated.
 KIT_KERNEL(ruk_filter_laplace5x5_row_8u16s_c1, laplace_rows<uint8_t>, laplace<c1>);
 KIT_KERNEL(ruk_filter_laplace5x5_row_8u16s_c3, laplace_rows<uint8_t>, laplace<c3>);
 KIT_KERNEL(ruk_filter_laplace5x5_row_8u16s_c4, laplace_rows<uint8_t>, laplace<c4>);
@@ -77,11 +81,12 @@ KIT_KERNEL(ruk_filter_laplace5x5_row_16s32s_c4, laplace_rows<int16_t>, laplace<c
 KIT_KERNEL(ruk_filter_laplace5x5_row_32f_c1, laplace_rows<float>, laplace_32f<c1>);
 KIT_KERNEL(ruk_filter_laplace5x5_row_32f_c3, laplace_rows<float>, laplace_32f<c3>);
 KIT_KERNEL(ruk_filter_laplace5x5_row_32f_c4, laplace_rows<float>, laplace_32f_c4);
-KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u, laplace_column<uint8_t>, column<c1, laplace_8u>);
-KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u_ac4, laplace_column<uint8_t>, column<ac4, laplace_8u>);
+KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u, laplace_column<uint8_t>, column<c1, wrapped_sum>);
+KIT_KERNEL(ruk_filter_laplace5x5_col_16s8u_ac4, laplace_column<uint8_t>, column<ac4, wrapped_sum>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_16s, laplace_wide_column, column<c1, sum>);
-KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s, laplace_column<int16_t>, column<c1, laplace_16s>);
-KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s_ac4, laplace_column<int16_t>, column<ac4, laplace_16s>);
+KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s, laplace_column<int16_t>, column<c1, saturated_sum>);
+KIT_KERNEL(ruk_filter_laplace5x5_col_32s16s_ac4, laplace_column<int16_t>,
+           column<ac4, saturated_sum>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_32f, laplace_column<float>, column<c1, sum_32f>);
 KIT_KERNEL(ruk_filter_laplace5x5_col_32f_ac4, laplace_column<float>, column<ac4, sum_32f>);
 
@@ -96,12 +101,12 @@ KIT_KERNEL(ruk_filter_gauss5x5_row_16s32s_c4, gauss_rows<int16_t>, gauss<c4>);
 KIT_KERNEL(ruk_filter_gauss5x5_row_32f_c1, gauss_rows<float>, gauss_32f<c1>);
 KIT_KERNEL(ruk_filter_gauss5x5_row_32f_c3, gauss_rows<float>, gauss_32f<c3>);
 KIT_KERNEL(ruk_filter_gauss5x5_row_32f_c4, gauss_rows<float>, gauss_32f<c4>);
-KIT_KERNEL(ruk_filter_gauss5x5_col_16u8u, gauss_column<uint8_t>, column<c1, gauss_8u>);
-KIT_KERNEL(ruk_filter_gauss5x5_col_16u8u_ac4, gauss_column<uint8_t>, column<ac4, gauss_8u>);
-KIT_KERNEL(ruk_filter_gauss5x5_col_32s16s, gauss_column<int16_t>, column<c1, gauss_16s>);
-KIT_KERNEL(ruk_filter_gauss5x5_col_32s16s_ac4, gauss_column<int16_t>, column<ac4, gauss_16s>);
-KIT_KERNEL(ruk_filter_gauss5x5_col_32f, gauss_column<float>, column<c1, gauss_result_32f>);
-KIT_KERNEL(ruk_filter_gauss5x5_col_32f_ac4, gauss_column<float>, column<ac4, gauss_result_32f>);
+KIT_KERNEL(ruk_filter_gauss5x5_col_16u8u, gauss_column<uint8_t>, column<c1, over_571_8u>);
+KIT_KERNEL(ruk_filter_gauss5x5_col_16u8u_ac4, gauss_column<uint8_t>, column<ac4, over_571_8u>);
+KIT_KERNEL(ruk_filter_gauss5x5_col_32s16s, gauss_column<int16_t>, column<c1, over_571_16s>);
+KIT_KERNEL(ruk_filter_gauss5x5_col_32s16s_ac4, gauss_column<int16_t>, column<ac4, over_571_16s>);
+KIT_KERNEL(ruk_filter_gauss5x5_col_32f, gauss_column<float>, column<c1, over_571_32f>);
+KIT_KERNEL(ruk_filter_gauss5x5_col_32f_ac4, gauss_column<float>, column<ac4, over_571_32f>);
 
 // The box masks, through a row of sums down the columns. The first kernel makes that from five rows
 // at once; the next moves it down by a row, where `src` is the top row that it leaves.
@@ -115,7 +120,8 @@ KIT_KERNEL(ruk_filter_box5x5_update_8u16u, box5_sums<uint8_t>, move_down<next_su
 KIT_KERNEL(ruk_filter_box5x5_update_16s32s, box5_sums<int16_t>, move_down<next_sum>);
 KIT_KERNEL(ruk_filter_box5x5_update_32f, box5_sums<float>, move_down<next_sum_32f>);
 
-// 25 times the centre less the sum of all pixels.
+// 25 times the centre less the sum of all pixels. For floats of four channels, here and below, the
+// sum slides along the row, so that what is not finite stays in it.
 template <class T>
 using hipass5_row = ruk_fixed_centre_row_kernel<T, mask5_sum<T>, T>;
 
