@@ -68,6 +68,7 @@ TEST(kit_move, kernels_fill_rows) {
     return ruk_mem_set_16_kernel(word, static_cast<uint16_t*>(dst), n);
   });
   fills(c3, ruk_set_pattern_8u_c3_kernel);
+  fills(c1, ruk_set_32f_c1_row);
   fills(c4, ruk_set_pattern_16u_c4_kernel);
   fills(c3, ruk_set_pattern_32f_c3_kernel);
   fills(c4, ruk_set_pattern_32f_c4_kernel);

@@ -24,6 +24,7 @@ template <class T>
 using pattern_kernel = void(const T* pattern, T* dst, uint32_t bytes, int nt);
 
 KIT_KERNEL(ruk_set_pattern_8u_c3_kernel, pattern_kernel<uint8_t>, fill<c3>);
+KIT_KERNEL(ruk_set_32f_c1_row, pattern_kernel<float>, fill<c1>);
 KIT_KERNEL(ruk_set_pattern_16u_c4_kernel, pattern_kernel<uint16_t>, fill<c4>);
 KIT_KERNEL(ruk_set_pattern_32f_c3_kernel, pattern_kernel<float>, fill<c3>);
 KIT_KERNEL(ruk_set_pattern_32f_c4_kernel, pattern_kernel<float>, fill<c4>);
