@@ -49,9 +49,12 @@ void first_extreme(const T* src, int srcStep, uint32_t width, uint32_t height, T
                    int32_t* indexX, int32_t* indexY) {
   extreme<c1, Extreme>(src, srcStep, width, height, value);
   const rows from(src, srcStep);
+  int32_t x = 0;
   uint32_t y = 0;
-  while (find<c1>(from[y], width, *value, indexX) == int32_t(width)) y++;
-  *indexY = y;
+  while (y < height && find<c1>(from[y], width, *value, &x) == int32_t(width)) y++;
+  const bool found = y < height;  // false if the image has changed meanwhile
+  *indexX = found ? x : 0;
+  *indexY = found ? y : 0;
 }
 
 template <layout pixels, class T>

@@ -57,7 +57,8 @@ KIT_KERNEL(ruk_max_16s_c3_row_kernel, extreme_row_kernel<int16_t>, extreme_of_ro
 KIT_KERNEL(ruk_max_16s_c4_row_kernel, extreme_row_kernel<int16_t>, extreme_of_row<c4, greatest>);
 KIT_KERNEL(ruk_max_16s_ac4_row_kernel, extreme_row_kernel<int16_t>, extreme_of_row<ac4, greatest>);
 
-// The extreme, with the column and the row of the first pixel that has it.
+// The extreme, with the column and the row of the first pixel that has it. While a camera writes to
+// the image, there may be none any more: then both are 0.
 template <class T>
 using extreme_index_kernel = void(const T* src, int srcStep, uint32_t width, uint32_t height,
                                   T* extreme, int32_t* indexX, int32_t* indexY);
