@@ -37,11 +37,11 @@ KIT_KERNEL(ruk_div_c_rev_16u_kernel, divide_value_kernel, divide_value);
 
 // Square roots. A negative number gives 0, and the warning rukStsSqrtNegArg.
 template <class T>
-using root_kernel = ruk_status(const T* src, int16_t* dst, int len, int scale);
+using scaled_root_kernel = ruk_status(const T* src, int16_t* dst, int len, int scale);
 
-KIT_KERNEL(ruk_sqrt_16s16s_sfs_kernel, root_kernel<int16_t>, roots);
-KIT_KERNEL(ruk_sqrt_32s16s_sfs_kernel, root_kernel<int32_t>, roots);
-KIT_KERNEL(ruk_sqrt_64s16s_sfs_kernel, root_kernel<int64_t>, roots);
+KIT_KERNEL(ruk_sqrt_16s16s_sfs_kernel, scaled_root_kernel<int16_t>, roots);
+KIT_KERNEL(ruk_sqrt_32s16s_sfs_kernel, scaled_root_kernel<int32_t>, roots);
+KIT_KERNEL(ruk_sqrt_64s16s_sfs_kernel, scaled_root_kernel<int64_t>, roots);
 
 template <class T>
 using scaled_kernel = void(const T* src, T* dst, int len, int scale);
