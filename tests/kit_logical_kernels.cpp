@@ -130,13 +130,14 @@ TEST(kit_logical, kernels_shift_by_any_count) {
 }
 
 TEST(kit_logical, uniform_kernels_shift_by_one_count) {
-  const uint32_t count = 1;
+  alignas(4) constexpr char bytes[] = {0, 1, 0, 0, 0};
+  const auto* const count = reinterpret_cast<const uint32_t*>(bytes + 1);  // 1, at an odd address
   std::array<uint16_t, 4> left = {0x8001, 3, 2, 9};
   std::array<uint16_t, 4> right = left;
   std::array<int16_t, 4> signed_right = {-3, 3, -1, 9};
-  ruk_lshift_c_16u_ac4_uniform_kernel(left.data(), 8, left.data(), 8, 1, 1, &count);
-  ruk_rshift_c_16u_ac4_uniform_kernel(right.data(), 8, right.data(), 8, 1, 1, &count);
-  ruk_rshift_c_16s_ac4_uniform_kernel(signed_right.data(), 8, signed_right.data(), 8, 1, 1, &count);
+  ruk_lshift_c_16u_ac4_uniform_kernel(left.data(), 8, left.data(), 8, 1, 1, count);
+  ruk_rshift_c_16u_ac4_uniform_kernel(right.data(), 8, right.data(), 8, 1, 1, count);
+  ruk_rshift_c_16s_ac4_uniform_kernel(signed_right.data(), 8, signed_right.data(), 8, 1, 1, count);
   EXPECT_EQ(left, (std::array<uint16_t, 4>{2, 6, 4, 9}));
   EXPECT_EQ(right, (std::array<uint16_t, 4>{0x4000, 1, 1, 9}));
   EXPECT_EQ(signed_right, (std::array<int16_t, 4>{-2, 1, -1, 9}));
