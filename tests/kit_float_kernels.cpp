@@ -3,6 +3,7 @@
 
 #include <array>
 #include <bit>
+#include <cfloat>
 #include <cmath>
 
 #include "kit/arith/float_kernels.h"
@@ -207,6 +208,7 @@ TEST(kit_float_kernels, quotients_of_doubles_share_divisions_where_that_is_safe)
   const double third = 1 / 3.;
   const double below_third = std::nextafter(third, 0);
   const double all_bits = std::bit_cast<double>(~uint64_t(0));
+  const doubles ends = {DBL_MAX, 0, 0x1p-1074, 0, 0, 0, 0, 0};
   at_every_level([&](ruk_cpu_column cpu) {
     const bool rounds = cpu != ruk_cpu_ssse3;
     const double last = rounds ? 5 : above_5;
@@ -215,6 +217,8 @@ TEST(kit_float_kernels, quotients_of_doubles_share_divisions_where_that_is_safe)
     EXPECT_EQ(quotients_of(ones, doubles(8, 3)), doubles(8, rounds ? below_third : third));
     EXPECT_EQ(quotients_of(doubles(7, 1), doubles(7, 3)), doubles(7, third));
     EXPECT_TRUE(std::isnan(quotients_of(doubles(8, all_bits), ones)[0]));
+    // With these divisors 1 / 1 comes out too great where neighbours share a division.
+    EXPECT_EQ(quotients_of(ends, {1, 7, 1, 11, 1, 1, 1, 1}), ends);
     // A product of two divisors leaves the range of doubles, then a reciprocal.
     for (const doubles& divisors : {doubles{1e-160, 1e-160, 1e120, 1e120, 1e-160, 1, 1e120, 1},
                                     doubles{1e-310, 1e100, 1, 1, 1e100, 1, 1, 1}}) {

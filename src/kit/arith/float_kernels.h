@@ -40,8 +40,8 @@ KIT_KERNEL(ruk_div_c_rev_32f_kernel, reverse_quotient_kernel, divide_constant);
 // sign, or NaN.
 //
 // Each eight quotients share two divisions, and are rounded to a multiple of four units of the last
-// place; what is left over, and a first one that lies at no multiple of 16 bytes, is divided
-// exactly. Level ssse3 rounds none, and starts with eight at any address.
+// place; what is left over, a first one that lies at no multiple of 16 bytes, and what is no normal
+// number, is divided exactly. Level ssse3 rounds none, and starts with eight at any address.
 KIT_FUNCTION(ruk_status, ruk_div_64f_kernel, const double* divisor, const double* dividend,
              double* destination, int length);
 

@@ -15,10 +15,16 @@ constexpr int block = 8;
 // other two, then these products.
 constexpr int groupings[][2][4] = {{{0, 4, 2, 6}, {1, 5, 3, 7}}, {{0, 1, 2, 3}, {4, 5, 6, 7}}};
 
-// To a multiple of four units of the last place. A NaN could wrap round to 0.
-double round_quotient(double quotient) {
-  if (groups_neighbours || __builtin_isnan(quotient)) return quotient;
-  return __builtin_bit_cast(double, (__builtin_bit_cast(uint64_t, quotient) + 2) & ~uint64_t(3));
+// From the reciprocal of the divisor, and rounded to a multiple of four units of the last place.
+// Each of these steps could turn a very large quotient into infinity, and the second a tiny one
+// into 0.
+double quotient_of(double dividend, double divisor, double reciprocal) {
+  double quotient = dividend * reciprocal;
+  if (!groups_neighbours) {
+    const uint64_t bits = __builtin_bit_cast(uint64_t, quotient);
+    quotient = __builtin_bit_cast(double, (bits + 2) & ~uint64_t(3));
+  }
+  return __builtin_isnormal(quotient) ? quotient : dividend / divisor;
 }
 
 // Returns false if a number on the way has left the normal range. Then the quotients may be wrong.
@@ -40,7 +46,7 @@ bool divide_block(double* quotients, const element<double>* dividend,
     is_normal &= __builtin_isnormal(ab) && __builtin_isnormal(cd) && __builtin_isnormal(abcd);
     for (int i = 0; i < 4; i++) {
       is_normal &= __builtin_isnormal(reciprocals[i]);
-      quotients[at[i]] = round_quotient(dividend[at[i]] * reciprocals[i]);
+      quotients[at[i]] = quotient_of(dividend[at[i]], divisor[at[i]], reciprocals[i]);
     }
   }
   return is_normal;
