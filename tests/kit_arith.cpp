@@ -321,30 +321,6 @@ TEST(kit_arith, extremes_of_bytes) {
           [](wide a, wide b, int) { return std::max(a, b); });
 }
 
-TEST(kit_arith, masks_of_bytes) {
-  const std::function<bool(int, int)> relations[] = {
-      std::less(), std::less_equal(), std::equal_to(), std::greater_equal(), std::greater()};
-  for (uint8_t value : {0, 128, 255}) {
-    for (int op = ruk_cmp_less; op <= ruk_cmp_greater; op++) {
-      const auto compare = [=](auto src, int srcStep, auto dst, int dstStep, ruk_size roi) {
-        return ruk_compare_c_8u_c1(src, srcStep, value, dst, dstStep, roi, ruk_compare_op(op));
-      };
-      maps_every_pixel<uint8_t>(compare, [&](int x) { return relations[op](x, value) ? 0xFF : 0; });
-    }
-  }
-  const auto keep_bits = [](auto src, int srcStep, auto dst, int dstStep, ruk_size roi) {
-    return ruk_and_c_8u_c1(src, srcStep, 0x81, dst, dstStep, roi);
-  };
-  maps_every_pixel<uint8_t>(keep_bits, [](int x) { return x & 0x81; });
-
-  for (int unknown : {-1, 5}) {
-    uint8_t pixel = 9;
-    EXPECT_EQ(ruk_compare_c_8u_c1(&pixel, 1, 9, &pixel, 1, {1, 1}, ruk_compare_op(unknown)),
-              rukStsNoErr);
-    EXPECT_EQ(pixel, 9);
-  }
-}
-
 TEST(kit_arith, steps_are_used_as_passed_or_rounded_down) {
   using column_of = std::array<int16_t, 2>;
   const int16_t src[] = {3, 2, 0};  // from its fourth byte on it reads as 0

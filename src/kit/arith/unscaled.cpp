@@ -1,4 +1,4 @@
-// Absolute values and differences, extremes and masks: each is one rule over the pixels.
+// Absolute values and differences, and extremes: each is one rule over the pixels.
 #include "kit/arith/unscaled.h"
 
 #include "kit/arith/unscaled_rules.h"
@@ -6,7 +6,6 @@
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"
-#include "kit/stat/logical_rules.h"
 
 namespace LEVEL {
 
@@ -48,26 +47,6 @@ ruk_status ruk_max_every_8u_c1_ip(const uint8_t* src, int srcStep, uint8_t* srcD
   const auto rule = [](uint8_t a, uint8_t b) { return max(a, b); };
   return checked_map<steps::positive>(roi, rule, rows(srcDst, srcDstStep), rows(src, srcStep),
                                       rows<const uint8_t>(srcDst, srcDstStep));
-}
-
-ruk_status ruk_and_c_8u_c1(const uint8_t* src, int srcStep, uint8_t value, uint8_t* dst,
-                           int dstStep, ruk_size roi) {
-  return checked_map<steps::positive_before_size>(roi, with<bit_and>(value), rows(dst, dstStep),
-                                                  rows(src, srcStep));
-}
-
-ruk_status ruk_compare_c_8u_c1(const uint8_t* src, int srcStep, uint8_t value, uint8_t* dst,
-                               int dstStep, ruk_size roi, ruk_compare_op op) {
-  const rows from(src, srcStep);
-  const rows to(dst, dstStep);
-  if (op < ruk_cmp_less || op > ruk_cmp_greater) {
-    return check_images<steps::positive_before_size>(roi, from, to);
-  }
-  const uint8_t below = op < ruk_cmp_eq ? 0xFF : 0;
-  const uint8_t equal = op != ruk_cmp_less && op != ruk_cmp_greater ? 0xFF : 0;
-  const uint8_t above = op > ruk_cmp_eq ? 0xFF : 0;
-  const auto rule = [=](uint8_t x) { return x < value ? below : x == value ? equal : above; };
-  return checked_map<steps::positive_before_size>(roi, rule, to, from);
 }
 
 }  // namespace LEVEL
