@@ -25,7 +25,7 @@ struct reduced {
 
   reduced(float x, float least) {
     const int32_t above = bits_of(x) - bits_of(least);
-    significand = float_of((above & fraction_mask) + bits_of(least));
+    significand = from_bits((above & fraction_mask) + bits_of(least));
     exponent = above >> fraction_bits;
   }
 };
@@ -85,7 +85,7 @@ float by_accurate_table(float x) {
   if (is_denormal) exponent -= 23;
   const auto& nearest = accurate_table.at[nearest_point(significand)];
   const auto& two = accurate_table.at[accurate_table.intervals];
-  const float head = float_of(bits_of(significand) & ~0x3FFF);
+  const float head = from_bits(bits_of(significand) & ~0x3FFF);
   const float rest_high = head * nearest.reciprocal - 1;
   const float rest_low = (significand - head) * nearest.reciprocal;
   const float rest = rest_high + rest_low;
@@ -160,7 +160,7 @@ float by_library(float x) {
 template <float (*logarithm)(float)>
 ruk_status logarithm_row(ptrdiff_t length, element<float>* to, const element<float>* from) {
   constexpr bool reports_first = logarithm == by_library;
-  constexpr float nan = logarithm == by_accurate_table ? float_of(0x7FFC0000) : invalid_nan;
+  constexpr float nan = logarithm == by_accurate_table ? from_bits(0x7FFC0000) : invalid_nan;
   ruk_status status = rukStsNoErr;
   for (ptrdiff_t x = 0; x < length; x++) {
     const float argument = from[x];

@@ -77,7 +77,7 @@ constexpr auto estimated_quotient = []<class Real>(Real divisor, Real dividend) 
 };
 
 float quotient_by_zero(float dividend) {
-  constexpr float signalling_nan = float_of(0x7FBFFFFF);
+  constexpr float signalling_nan = from_bits(0x7FBFFFFF);
   constexpr float nan = is_baseline               ? invalid_nan
                         : divides_in_small_groups ? quiet_nan
                                                   : signalling_nan;

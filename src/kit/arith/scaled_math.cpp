@@ -48,7 +48,7 @@ uint16_t plain_root(uint16_t x, double factor) {
 uint16_t fused_root(uint16_t x, float factor) {
   const float root = __builtin_sqrtf(x);
   const float remainder = multiply_add<float>(-root, root, x);
-  const float odd = float_of((bits_of(root) - (remainder < 0)) | (remainder != 0));
+  const float odd = from_bits((bits_of(root) - (remainder < 0)) | (remainder != 0));
   return __builtin_irintf(min(odd * factor, 65535.f));
 }
 
