@@ -157,17 +157,17 @@ TEST(kit_scaled_kernels, take_any_scale) {
 }
 
 TEST(kit_scaled_kernels, warn_of_arguments_outside_their_domain) {
-  const int16_t numbers[] = {1, 0, -1};
-  int16_t results[3];
+  const int16_t numbers[] = {1, 0, -1, 1};
+  int16_t results[4];
   EXPECT_EQ(ruk_div_16s_sfs_kernel(numbers, numbers, results, 1, 0), rukStsNoErr);
-  EXPECT_EQ(ruk_div_16s_sfs_kernel(numbers, numbers, results, 3, 0), rukStsDivByZero);
+  EXPECT_EQ(ruk_div_16s_sfs_kernel(numbers, numbers, results, 4, 0), rukStsDivByZero);
   EXPECT_EQ(ruk_sqrt_16s16s_sfs_kernel(numbers, results, 2, 0), rukStsNoErr);
-  EXPECT_EQ(ruk_sqrt_16s16s_sfs_kernel(numbers, results, 3, 0), rukStsSqrtNegArg);
+  EXPECT_EQ(ruk_sqrt_16s16s_sfs_kernel(numbers, results, 4, 0), rukStsSqrtNegArg);
 
-  const complex divisors[] = {{0, 1}, {0, 0}};
-  complex quotients[2];
+  const complex divisors[] = {{0, 1}, {0, 0}, {1, 0}};
+  complex quotients[3];
   EXPECT_EQ(ruk_div_16sc_sfs_kernel(divisors, divisors, quotients, 1, 0), rukStsNoErr);
-  EXPECT_EQ(ruk_div_16sc_sfs_kernel(divisors, divisors, quotients, 2, 0), rukStsDivByZero);
+  EXPECT_EQ(ruk_div_16sc_sfs_kernel(divisors, divisors, quotients, 3, 0), rukStsDivByZero);
 }
 
 TEST(kit_scaled_kernels, divide_a_constant_by_a_vector) {
@@ -176,6 +176,8 @@ TEST(kit_scaled_kernels, divide_a_constant_by_a_vector) {
   EXPECT_EQ(ruk_div_c_rev_16u_kernel(divisors, 65535, quotients.data(), 4), rukStsNoErr);
   EXPECT_EQ(ruk_div_c_rev_16u_kernel(divisors, 65535, quotients.data(), 5), rukStsDivByZero);
   EXPECT_EQ(quotients, (std::array<uint16_t, 5>{65535, 32768, 21845, 1, 65535}));
+  ruk_div_c_rev_16u_kernel(divisors, 0, quotients.data(), 5);
+  EXPECT_EQ(quotients, (std::array<uint16_t, 5>{0, 0, 0, 0, 65535}));
 }
 
 TEST(kit_scaled_kernels, take_complex_roots_without_a_scale) {

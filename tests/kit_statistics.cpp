@@ -88,6 +88,8 @@ TEST(kit_statistics, give_the_deviation_of_a_population) {
     EXPECT_EQ(ruk_mean_std_dev_8u_c1(src, 3, {2, 2}, &mean, &deviation), rukStsNoErr);
     EXPECT_EQ(mean, 2.5);
     EXPECT_DOUBLE_EQ(deviation, std::sqrt(1.25));
+    EXPECT_EQ(ruk_mean_std_dev_8u_c1(src, 5, {5, 1}, &mean, nullptr), rukStsNoErr);
+    EXPECT_EQ(mean, 21.8);
     EXPECT_EQ(ruk_mean_std_dev_8u_c1(src, 3, {1, 1}, nullptr, &deviation), rukStsNoErr);
     EXPECT_EQ(deviation, 0);
     EXPECT_EQ(ruk_mean_std_dev_8u_c1(src, 3, {1, 1}, nullptr, nullptr), rukStsNoErr);
@@ -112,6 +114,11 @@ TEST(kit_statistics, add_more_than_32_bits_hold) {
     EXPECT_EQ(mean, 255);
     EXPECT_EQ(deviation, 0);
   });
+#ifdef NDEBUG  // or so many pixels take half a minute
+  double mean;
+  ruk_mean_16s_c1(lowest.data(), 0, {1 << 16, 1 << 15}, &mean);
+  EXPECT_EQ(mean, -32768);
+#endif
 }
 
 TEST(kit_statistics, check_their_arguments_in_order) {

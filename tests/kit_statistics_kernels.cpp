@@ -77,6 +77,11 @@ TEST(kit_statistics, kernels_reduce_each_channel) {
   reduce_each_channel(ac4, ruk_min_16s_ac4_kernel, ruk_max_16s_ac4_kernel,
                       ruk_min_max_16s_ac4_kernel, ruk_mean_16s_ac4_kernel,
                       ruk_min_16s_ac4_row_kernel, ruk_max_16s_ac4_row_kernel);
+
+  const uint16_t words[] = {9, 40000, 7};
+  uint16_t greatest;
+  ruk_max_16u_c1_kernel(words, 2, 1, 3, &greatest);
+  EXPECT_EQ(greatest, 40000);
 }
 
 TEST(kit_statistics, kernels_find_the_first_of_equal_pixels) {
@@ -168,6 +173,29 @@ TEST(kit_statistics, kernels_sum_and_scale_integers) {
   }
 }
 
+// On random pixels, each channel with bins of another width.
+template <class T>
+void counts(layout pixels, histogram_kernel<T>* kernel) {
+  constexpr int length = 100;
+  constexpr int bin_count = 5;
+  const int32_t lower[] = {-2, 0, 3, 10};
+  const int32_t upper[] = {3, 10, 18, 30};
+  const int32_t width[] = {1, 2, 3, 4};
+  dice roll;
+  test_image<T> src(roll, length * pixels.stride, 1);
+  src.fill(roll, [](dice& roll) { return roll.between(-10, 30); });
+  std::array<std::array<uint32_t, bin_count>, 4> bins = {}, expected = {};
+  uint32_t* const hist[] = {bins[0].data(), bins[1].data(), bins[2].data(), bins[3].data()};
+  kernel(src.data(), src.step(), length, 1, hist, lower, upper, width);
+  for (int x = 0; x < length * pixels.stride; x++) {
+    const int c = x % pixels.stride;
+    const int value = src.at(x, 0);
+    if (c >= pixels.channels || value < lower[c] || value >= upper[c]) continue;
+    expected[c][(value - lower[c]) / width[c]]++;
+  }
+  EXPECT_EQ(bins, expected);
+}
+
 TEST(kit_histogram, kernels_count_each_channel_in_its_own_bins) {
   const uint16_t pixels[] = {255, 300, 65534, 7, 256, 255, 65535, 7, 0, 511, 0, 7};
   const int32_t lower[] = {0, 256, 0, 7};
@@ -182,6 +210,10 @@ TEST(kit_histogram, kernels_count_each_channel_in_its_own_bins) {
   expected[2][0] = 4;
   expected[3][0] = 3;
   EXPECT_EQ(bins, expected);
+  counts(c3, ruk_histogram_16u_c3_kernel);
+  counts(c3, ruk_histogram_16s_c3_kernel);
+  counts(c4, ruk_histogram_16s_c4_kernel);
+  counts(ac4, ruk_histogram_16s_ac4_kernel);
 
   const int16_t ends[] = {INT16_MIN, INT16_MAX, INT16_MAX - 1, 0, INT16_MIN, 1};
   std::vector<uint32_t> all(65535);
@@ -216,6 +248,29 @@ T result_of(void (*kernel)(Argument...), auto... arguments) {
   return result;
 }
 
+template <class T>
+void takes_norms(norm_kernel<T>* inf, norm_kernel<T>* l1, norm_kernel<T>* l2,
+                 norm_diff_kernel<T>* diff_inf, norm_diff_kernel<T>* diff_l1,
+                 norm_diff_kernel<T>* diff_l2) {
+  const T a[] = {3, -4};
+  const T b[] = {1, 2};
+  EXPECT_EQ(result_of<T>(inf, a, 2), 4);
+  EXPECT_EQ(result_of<T>(l1, a, 2), 7);
+  EXPECT_EQ(result_of<T>(l2, a, 2), 25);
+  EXPECT_EQ(result_of<T>(diff_inf, a, b, 2), 6);
+  EXPECT_EQ(result_of<T>(diff_l1, a, b, 2), 8);
+  EXPECT_EQ(result_of<T>(diff_l2, a, b, 2), 40);
+}
+
+TEST(kit_statistics, kernels_norm_vectors_of_floats) {
+  takes_norms(ruk_norm_inf_32f_kernel, ruk_norm_l1_32f_kernel, ruk_norm_l2_32f_kernel,
+              ruk_norm_diff_inf_32f_kernel, ruk_norm_diff_l1_32f_kernel,
+              ruk_norm_diff_l2_32f_kernel);
+  takes_norms(ruk_norm_inf_64f_kernel, ruk_norm_l1_64f_kernel, ruk_norm_l2_64f_kernel,
+              ruk_norm_diff_inf_64f_kernel, ruk_norm_diff_l1_64f_kernel,
+              ruk_norm_diff_l2_64f_kernel);
+}
+
 TEST(kit_statistics, kernels_add_floats_in_their_order) {
   constexpr float big = 0x1p24f;
   const placed<float> floats(0, {big, 1, 1, 1, 1, 1, 1, 1, 1});
@@ -237,6 +292,14 @@ TEST(kit_statistics, kernels_add_floats_in_their_order) {
   EXPECT_EQ(sum, (std::array{double(big), 0.}));
   ruk_sum_32fc_accurate_kernel(pair.data, 2, sum.data());
   EXPECT_EQ(sum, (std::array{big + 1., 0.}));
+  for (int offset : {0, 4, 8}) {  // the address decides which lanes hold the real parts
+    ruk_sum_32fc_fast_kernel(placed<ruk_complex<float>>(offset, {{1, 2}, {3, 4}, {5, 6}}).data, 3,
+                             sum.data());
+    EXPECT_EQ(sum, (std::array{9., 12.}));
+    ruk_sum_64fc_kernel(placed<ruk_complex<double>>(offset, {{1, 2}, {3, 4}, {5, 6}}).data, 3,
+                        sum.data());
+    EXPECT_EQ(sum, (std::array{9., 12.}));
+  }
 }
 
 template <class T>
@@ -294,6 +357,43 @@ TEST(kit_statistics, kernels_multiply_vectors) {
   multiplies(ruk_dot_prod_32s_sfs_kernel, &one);
   multiplies(ruk_dot_prod_32s32sc_sfs_kernel, &one);
   multiplies(ruk_dot_prod_32sc_sfs_kernel, &one);
+}
+
+template <class T>
+T real(float x) {
+  if constexpr (std::is_class_v<T>) {
+    return {x, 0};
+  } else {
+    return x;
+  }
+}
+
+// The dot product of ones and a vector of ones, but for the first: beside this large number a one
+// is lost. Returns what is left of the ones, those that were added up apart from it.
+template <class A, class B, class Result>
+double kept_beside(float large, void (*kernel)(const A*, const B*, int, Result*)) {
+  constexpr int length = 23;
+  alignas(16) A left[length];
+  alignas(16) B right[length];
+  std::fill_n(left, length, real<A>(1));
+  std::fill_n(right, length, real<B>(1));
+  right[0] = real<B>(large);
+  Result found;
+  kernel(left, right, length, &found);
+  return number(found).real() - large;
+}
+
+TEST(kit_statistics, kernels_multiply_floats_in_their_order) {
+  constexpr float of_floats = 0x1p24;
+  constexpr float of_doubles = 0x1p53;
+  EXPECT_EQ(kept_beside(of_doubles, ruk_dot_prod_32f64f_kernel), 16);
+  EXPECT_EQ(kept_beside(of_floats, ruk_dot_prod_32f32fc_kernel), 10);
+  EXPECT_EQ(kept_beside(of_doubles, ruk_dot_prod_32f32fc64fc_kernel), 12);
+  EXPECT_EQ(kept_beside(of_floats, ruk_dot_prod_32fc_kernel), 12);
+  EXPECT_EQ(kept_beside(of_doubles, ruk_dot_prod_32fc64fc_kernel), 0);
+  EXPECT_EQ(kept_beside(of_doubles, ruk_dot_prod_64f_kernel), 16);
+  EXPECT_EQ(kept_beside(of_doubles, ruk_dot_prod_64f64fc_kernel), 14);
+  EXPECT_EQ(kept_beside(of_doubles, ruk_dot_prod_64fc_kernel), 0);
 }
 
 TEST(kit_statistics, kernels_scale_dot_products_to_the_nearest) {
