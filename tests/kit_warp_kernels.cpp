@@ -373,7 +373,9 @@ TEST(kit_warp_kernels, no_coefficients_lead_out_of_the_source) {
       const int least = method == linear ? 2 : method == cubic ? 4 : 1;
       const ruk_size size = {roll.between(least, 6), roll.between(least, 6)};
       const ruk_point corner = {roll.between(0, size.width - 1), roll.between(0, size.height - 1)};
-      warp call = {kind, method, {}, {corner.x, corner.y, 1, size.height - corner.y}, {}};
+      const int excess = 9 * roll.between(0, 1);
+      const ruk_size clip = {1 + excess, size.height - corner.y + excess};
+      warp call = {kind, method, {}, {corner.x, corner.y, clip.width, clip.height}, {}};
       for (auto& row : call.coeffs) {
         for (double& entry : row) entry = wild[roll.between(0, std::size(wild) - 1)];
       }

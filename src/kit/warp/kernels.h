@@ -104,9 +104,12 @@ void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
   } else if (interpolation == ruk_interp_nearest) {
     walk<paired_perspective_map>(nearest<nearest_rule::half_even, float>(), src, dst, to_source);
   } else if (is_linear(interpolation)) {
-    // These taps end with the window, unless that leaves no room for two.
+    // These taps end with the window, unless that leaves no room for two or is beyond the source.
     const box& window = src.clip.window;
-    if (src.clip.tests) src.last = {max(int(window.right), 1), max(int(window.bottom), 1)};
+    if (src.clip.tests) {
+      src.last = {clamp(int(window.right), 1, src.last.x),
+                  clamp(int(window.bottom), 1, src.last.y)};
+    }
     if constexpr (std::is_same_v<T, uint8_t>) {
       const bool half_up = interpolation == ruk_interp_linear_half_up;
       walk<paired_perspective_map>(linear_fixed{half_up ? round_half_up : round_down}, src, dst,
