@@ -250,6 +250,7 @@ void check(const std::vector<example>& examples) {
 
 TEST(kit_warp_kernels, rounds_bytes_as_each_level_does) {
   const std::vector<double> bump = {0, 4, 4, 0};
+  const std::vector<double> dent = {100, 99, 0, 0, 100, 100, 0, 0};
   const std::vector<double> nines = {9, 9, 9, 9};
   check<uint8_t>({
       {affine, nearest, {c3, p4}, {0, 1, 2, 3}, 1.5, 0, always(2)},
@@ -258,6 +259,7 @@ TEST(kit_warp_kernels, rounds_bytes_as_each_level_does) {
       {affine, linear, {c3, p3}, {0, 1, 0, 0}, 0.5 - 0x1p-20, 0, from_sse3(0, 1)},
       {perspective, linear, {c3, p3}, {0, 255, 0, 0}, 0.5, 0, from_sse3(128, 127)},
       {perspective, linear, {c4, p4}, {100, 200, 0, 0}, -0.25, 0, always(75)},
+      {perspective, linear, {c1, c3}, dent, 0x1p-6, 1 - 0x1p-14, always(100)},
       {affine, cubic, {c3, p3}, {0, 0, 255, 255}, 1.33203125, 1, from_sse3(82, 81)},
       {perspective, cubic, {c3}, nines, NAN, 0, from_sse3(0, unwritten)},
       {affine, catmull_rom, {c1, c3, p3}, bump, 1.5, 2, from_ssse3(5, 4)},
@@ -289,6 +291,7 @@ TEST(kit_warp_kernels, rounds_16u_as_each_level_does) {
       {affine, cubic, {c1, c3, p3}, {0, 3, 5, 0}, 1.5, 1, from_sse3(5, 4)},
       {affine, cubic, {c1, c3}, ramp, 4, 1, always(500)},
       {perspective, cubic, {c1}, ramp, 4.01, 1, from_sse3(501, unwritten)},
+      {perspective, cubic, {c1}, {0, 0, 0, 65535}, 102, 1, from_sse3(65535, unwritten)},
       {perspective, catmull_rom, {c1, c3}, stairs, 1, below_two, always(30)},
       {perspective, catmull_rom, {c1, c3}, stairs, 0, below_two, from_ssse3(30, 20)},
       {perspective, catmull_rom, {c1}, ramp, -1, 0, always(200)},
