@@ -47,14 +47,35 @@ T half_up(double value) {
   }
 }
 
-// The sums of the forms in registers, which hold a row of taps or, where channels are interleaved,
-// the channels of a tap. Four terms are added in turn, in pairs of neighbours, or even and odd ones
-// apart. A level that fuses does so in places only.
+// The sums of the forms in registers. Four terms are added in turn, in pairs of neighbours, or even
+// and odd ones apart. A level that fuses does so in places only. `alone` is false for a pixel that
+// is made together with its neighbour, which matters to floats.
+
+// With a row of taps in a register.
+template <class T, class Square>
+double sum_by_rows(const Square& p, const four_weights<double>& wx, const four_weights<double>& wy,
+                   bool) {
+  const auto by_parity = [](auto t, auto...) { return t.chain(2, 0) + t.chain(3, 1); };
+  return sum_square(p, wx, wy, by_parity, by_parity);
+}
+
+template <class T, class Square>
+float sum_by_rows(const Square& p, const four_weights<float>& wx, const four_weights<float>& wy,
+                  bool alone) {
+  const bool fused = sizeof(T) < sizeof(float) || alone;
+  return sum_square(
+      p, wx, wy, [](auto t, int) { return t.in_pairs(); },
+      [=](auto t) {
+        return fused ? t.chain(2, 0) + t.chain(3, 1)
+                     : t.template chain<false>(0, 2) + t.template chain<false>(1, 3);
+      });
+}
+
+// With the channels of a tap in a register, where they are interleaved, and else by rows.
 template <class T, class Square>
 double sum_in_registers(const Square& p, const four_weights<double>& wx,
-                        const four_weights<double>& wy, channel of, bool = true) {
-  const auto by_parity = [](auto t, auto...) { return t.chain(2, 0) + t.chain(3, 1); };
-  if (!of.is_interleaved()) return sum_square(p, wx, wy, by_parity, by_parity);
+                        const four_weights<double>& wy, channel of, bool alone) {
+  if (!of.is_interleaved()) return sum_by_rows<T>(p, wx, wy, alone);
   const auto in_turn = [](auto t, bool fused) {
     return fused ? t.chain(1, 0, 2, 3) : t.template chain<false>(0, 1, 2, 3);
   };
@@ -65,20 +86,11 @@ double sum_in_registers(const Square& p, const four_weights<double>& wx,
       [=](auto t) { return in_turn(t, fused_down); });
 }
 
-// `alone` is false for a pixel of floats that is made together with its neighbour.
 template <class T, class Square>
 float sum_in_registers(const Square& p, const four_weights<float>& wx,
-                       const four_weights<float>& wy, channel of, bool alone = true) {
+                       const four_weights<float>& wy, channel of, bool alone) {
+  if (!of.is_interleaved()) return sum_by_rows<T>(p, wx, wy, alone);
   const auto in_pairs = [](auto t, auto...) { return t.chain(1, 0) + t.chain(3, 2); };
-  if (!of.is_interleaved()) {
-    const bool fused = sizeof(T) < sizeof(float) || alone;
-    return sum_square(
-        p, wx, wy, [](auto t, int) { return t.in_pairs(); },
-        [=](auto t) {
-          return fused ? t.chain(2, 0) + t.chain(3, 1)
-                       : t.template chain<false>(0, 2) + t.template chain<false>(1, 3);
-        });
-  }
   if (!fuses) return sum_square(p, wx, wy, in_pairs, in_pairs);
   const bool is_lone_triple = sizeof(T) == sizeof(float) && alone && of.pixels.stride == 3;
   return sum_square(
@@ -158,8 +170,8 @@ struct cubic_wide {
 
   template <class Square>
   T blend(const Square& p, const four_weights<Real>& wx, const four_weights<Real>& wy) const {
-    const channel summed_as = by_powers ? channel{c1, 0} : of;
-    return to_nearest<T>(sum_in_registers<T>(p, wx, wy, summed_as, false));
+    return to_nearest<T>(by_powers ? sum_by_rows<T>(p, wx, wy, false)
+                                   : sum_in_registers<T>(p, wx, wy, of, false));
   }
 
  private:
