@@ -2,6 +2,7 @@
 #include <map>
 #include <utility>
 
+#include "kit/core/streaming.h"
 #include "kit_test.h"
 
 namespace {

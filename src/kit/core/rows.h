@@ -8,8 +8,8 @@
 #include <cstring>
 #include <type_traits>
 
-#include "kit/core/cpu.h"
 #include "kit/core/level.h"
+#include "kit/core/streaming.h"
 
 namespace LEVEL {
 namespace {
