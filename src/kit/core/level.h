@@ -4,6 +4,11 @@
 // Everything here and in such a source lies in the level's namespace, and what is not a public
 // function in an unnamed one inside it: the linker would hand one level's copy of a shared inline
 // function to all others. For the same reason no function template of the standard library is used.
+//
+// What a function gives at each level is a promise to its callers, down to the last bit. Much code
+// is there to keep it: core/lane_sum.h, filter/tap_sums.h, resize/super_ratios.h,
+// arith/quotient_rules.h and others. Rules that differ in an order of additions or in a rounding
+// may not become one. The tests that hold this have "level" or "order" in their names.
 #pragma once
 
 #include <type_traits>

@@ -1,8 +1,8 @@
 // The terms of a weighted sum of samples, for sums that spell out their order.
 //
-// The kit writes an order of additions in one of three ways: with these terms for a single value,
-// as a tap_order (filter/tap_sums.h) for runs of outputs, and as a sum_order (core/lane_sum.h) for
-// long sums.
+// Other sums write their order as a tap_order (filter/tap_sums.h) if they make runs of outputs, as
+// a sum_order (core/lane_sum.h) or a dot_order (stat/vector_kernels.cpp) if they are long, or as a
+// plain expression.
 #pragma once
 
 #include <cstddef>
