@@ -1,11 +1,15 @@
 // The library inside a busy process: threads, long use, unloading, exit and fork, and the host's
 // floating-point state.
 #include <dlfcn.h>
+#include <malloc.h>
 #include <sys/wait.h>
 #include <xmmintrin.h>
 
+#include <algorithm>
+#include <array>
 #include <barrier>
 #include <cfenv>
+#include <functional>
 #include <semaphore>
 #include <thread>
 
@@ -52,22 +56,30 @@ TEST_P(any_target, serves_four_threads_as_it_serves_one) {
   EXPECT_GT(take_host_lines().size(), 12u);
 }
 
-TEST_P(any_target, does_not_grow_in_a_thousand_calls) {
+// What the heap has given out, in bytes.
+size_t heap_in_use() {
+  const struct mallinfo2 heap = mallinfo2();
+  return heap.uordblks + heap.hblkhd;
+}
+
+TEST_P(any_target, gives_back_the_memory_of_each_call) {
 #if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
-  GTEST_SKIP() << "A sanitizer keeps what is freed.";
+  GTEST_SKIP() << "A sanitizer has a heap of its own.";
 #endif
   platform::set_worker_count(1);
   any_host host(silent);
   host.make_instance(where, drawn);
-  const auto kilobytes_after = [&](int calls) {
-    for (int call = 0; call < calls && !HasFailure(); call++) {
+  std::array<size_t, 7> in_use;
+  for (size_t& bytes : in_use) {
+    for (int call = 0; call < 10; call++) {
       EXPECT_TRUE(host.outputs_of(drawn) == alone);
       host.unit.calls = host.unit.opened = {};
     }
-    return of_this_process("VmSize");
-  };
-  const long at_first = kilobytes_after(50);
-  EXPECT_LT(kilobytes_after(1000), at_first + 2048);
+    bytes = heap_in_use();
+  }
+  // The heap itself may keep a little more or less each time. A leak makes it grow every time.
+  EXPECT_NE(std::ranges::adjacent_find(in_use, std::greater_equal()), in_use.end())
+      << testing::PrintToString(in_use);
 }
 
 TEST_P(any_target, neither_heeds_nor_changes_the_floating_point_state_of_the_host) {
