@@ -321,15 +321,30 @@ struct digest {
   }
 };
 
-// The last bits of a sum show the order of its additions. The digests hold each level to its own,
-// over all sizes of row groups, widths on both sides of each limit, and every kind of alignment.
+// The last bits of a sum show the order of its additions. The digests hold each level to its own.
+// They were taken from the functions themselves: they tell that a result has changed, not which is
+// right.
+
+// Over all sizes of row groups, widths on both sides of each limit, and every kind of alignment.
 TEST(kit_matrix, keeps_the_orders_of_sums_in_products) {
-  constexpr uint32_t digests[] = {0xda7987fc, 0xda7987fc, 0xda7987fc, 0xda7987fc,
-                                  0xda7987fc, 0xecb86662, 0x4b47924d};
+  const struct {
+    int width;
+    uint32_t up_to_sse41, avx, avx2;
+  } cases[] = {
+      {1, 0x5cc761a0, 0x5cc761a0, 0x5cc761a0},    {3, 0x0ed15f6c, 0x0ed15f6c, 0x8d78e73e},
+      {4, 0xa119981c, 0x33f8e7d6, 0x706cf8d5},    {5, 0xd0593486, 0xe9c6c201, 0x7b59b328},
+      {6, 0x23912876, 0xd8529627, 0x7b94765e},    {7, 0xd22b8b00, 0x9259de62, 0xe4d79f04},
+      {8, 0x64395c7f, 0xc966ec1f, 0x637f6b73},    {11, 0xd45f145a, 0x9d19832b, 0x645e4fd1},
+      {15, 0x04306927, 0x81f3f771, 0xfa1f803c},   {16, 0x9f5e260e, 0x154c03e7, 0xce0b9848},
+      {23, 0x90379e58, 0x31590bf1, 0xcebd8a27},   {24, 0x0717c252, 0x791e8d5d, 0x044ff145},
+      {40, 0xb8c9c58c, 0x329d6936, 0xe836b5f2},   {56, 0xed30e018, 0x153a9ab9, 0x3e5925b3},
+      {57, 0x13374826, 0xbe4bb763, 0x5ec4f880},   {75, 0xc95c5f88, 0x588aa8c0, 0xcca68686},
+      {1199, 0xe699d3c4, 0xbb65d002, 0xf8a52427}, {1200, 0x9040aac7, 0x38da5170, 0xd3cf8381},
+  };
   at_every_level([&](ruk_cpu_column cpu) {
-    dice roll;
-    digest results;
-    for (int width : {1, 3, 4, 5, 6, 7, 8, 11, 15, 16, 23, 24, 40, 56, 57, 75, 1199, 1200}) {
+    for (const auto& [width, up_to_sse41, avx, avx2] : cases) {
+      dice roll;
+      digest results;
       for (int height = 1; height <= 11; height++) {
         const operand a(random_values(roll, width * height), width);
         const values x = random_values(roll, width);
@@ -338,28 +353,30 @@ TEST(kit_matrix, keeps_the_orders_of_sums_in_products) {
         }
         results.add(product(a, operand(x, width, 2), width, height));
       }
+      const uint32_t expected = cpu == ruk_cpu_avx2 ? avx2 : cpu == ruk_cpu_avx ? avx : up_to_sse41;
+      EXPECT_EQ(results.value, expected) << "width " << width;
     }
-    EXPECT_EQ(results.value, digests[cpu]);
   });
 }
 
 TEST(kit_matrix, keeps_the_orders_of_sums_in_decompositions) {
-  constexpr uint32_t digests[] = {0xfc6b05c0, 0xfc6b05c0, 0x95397c0b, 0x95397c0b,
-                                  0x4a1d7586, 0xee31c8c2, 0xbe5ee064};
+  constexpr uint32_t digests[][7] = {
+      {0xe1a7500e, 0xe1a7500e, 0xb4b37355, 0xb4b37355, 0x26f90429, 0x9798bd1c, 0xd33181ab},
+      {0xaf1de2d0, 0xaf1de2d0, 0x1c3cf120, 0x1c3cf120, 0xfd303a10, 0x8662aeb8, 0xff6be931},
+  };
   constexpr int width = 3;
   at_every_level([&](ruk_cpu_column cpu) {
-    dice roll;
-    digest results;
-    for (int height = width; height <= 50; height++) {
-      const values a = random_values(roll, width * height);
-      const operand buffer(values(height), 1, 1, height % 7 * 4);
-      for (int spacing : {1, 2}) {
-        const operand qr(a, width, spacing);
+    for (int spacing : {1, 2}) {
+      dice roll;
+      digest results;
+      for (int height = width; height <= 50; height++) {
+        const operand qr(random_values(roll, width * height), width, spacing);
+        const operand buffer(values(height), 1, 1, height % 7 * 4);
         ASSERT_EQ(decompose(qr, buffer, qr, width, height), rukStsNoErr);
         results.add(qr.read());
       }
+      EXPECT_EQ(results.value, digests[spacing - 1][cpu]) << "spacing " << spacing;
     }
-    EXPECT_EQ(results.value, digests[cpu]);
   });
 }
 

@@ -253,7 +253,9 @@ uint32_t super_checksum(int src_height, int dst_height) {
   return sum;
 }
 
-// Sums in another order, or weights with another last bit, move a few pixels by one.
+// Sums in another order, or weights with another last bit, move a few pixels by one. The checksums
+// were taken from the functions themselves: they tell that a result has changed, not which is
+// right.
 TEST(kit_resize, keeps_the_order_of_sums_of_each_level) {
   const std::vector<uint32_t> expected[] = {
       {0x6C3AD1B3, 0x38C0F819, 0x4F031E96, 0x122A63AD, 0x0D75A54A, 0xB5B46256},  // sse2
@@ -264,6 +266,8 @@ TEST(kit_resize, keeps_the_order_of_sums_of_each_level) {
       {0x6C3AD1B3, 0x219EAFCD, 0x11792D78, 0xFAB6FEFB, 0x25D0BBB8, 0x785BD846},  // avx
       {0x0C6AD89D, 0x43D9D769, 0x2B7AFE5B, 0x68258BD1, 0x25D0BBB8, 0xD108E434},  // avx2
   };
+  constexpr const char* cases[] = {
+      "linear", "cubic", "Lanczos", "super 16u", "super 16u, columns alone", "super 8u"};
   const auto check = [&](ruk_cpu_column cpu) {
     std::vector<uint32_t> found;
     for (resize_method method : {linear, catmull_rom, lanczos3}) {
@@ -272,7 +276,7 @@ TEST(kit_resize, keeps_the_order_of_sums_of_each_level) {
     found.push_back(super_checksum<uint16_t>(1200, 900));
     found.push_back(super_checksum<uint16_t>(300, 300));
     found.push_back(super_checksum<uint8_t>(300, 250));
-    EXPECT_EQ(found, expected[cpu]);
+    for (size_t i = 0; i < found.size(); i++) EXPECT_EQ(found[i], expected[cpu][i]) << cases[i];
   };
   at_every_level([&](ruk_cpu_column cpu) {
     check(cpu);

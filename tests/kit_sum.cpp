@@ -8,9 +8,10 @@
 
 namespace {
 
-// The accurate sum, the fast sum, the norm, the norm of the difference from `other`, the mean and
-// the dot product with `other`.
+// Of one vector, or of two for the difference and the dot product.
 using reductions = std::array<float, 6>;
+constexpr const char* names[] = {"accurate sum",           "fast sum", "norm",
+                                 "norm of the difference", "mean",     "dot product"};
 
 // The values are put `offset` bytes after a multiple of 32.
 reductions reduce(const std::vector<float>& values, const std::vector<float>& other, int offset) {
@@ -71,6 +72,8 @@ std::vector<float> cancelling(int length) {
   return values;
 }
 
+// The digests were taken from the functions themselves: they tell that a result has changed, not
+// which is right.
 TEST(kit_sum, keeps_the_order_of_each_level) {
   using digests = std::array<uint32_t, 6>;  // of the bits of all results, for each reduction
   constexpr digests sse2 = {0x3AC0BD49, 0xDDBAD275, 0x66B8F6F5, 0xA38CFB50, 0x4A870600, 0x85D41F7A};
@@ -91,7 +94,7 @@ TEST(kit_sum, keeps_the_order_of_each_level) {
         found[k] = found[k] * 31 + std::bit_cast<uint32_t>(results[k]);
       }
     });
-    EXPECT_EQ(found, expected[cpu]);
+    for (size_t k = 0; k < found.size(); k++) EXPECT_EQ(found[k], expected[cpu][k]) << names[k];
   });
 }
 
