@@ -36,9 +36,10 @@ default_arithmetic::default_arithmetic() {
 
 default_arithmetic::~default_arithmetic() { std::fesetenv(&before); }
 
-static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
-
-decimal_point::decimal_point() : before(uselocale(plain)) {}
+decimal_point::decimal_point() {
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  before = uselocale(plain);
+}
 
 decimal_point::~decimal_point() { uselocale(before); }
 
