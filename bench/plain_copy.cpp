@@ -1,5 +1,6 @@
 // Plain copies, beside which every other figure is to be read, and the entry to all benchmarks.
 #include <cstring>
+#include <string_view>
 
 #include "bench.h"
 
@@ -19,11 +20,25 @@ void copy_plane_8u(benchmark::State& state) {
 }
 BENCHMARK(copy_plane_8u);
 
+// Makes a level the current one, if the machine has it.
+bool choose_level(std::string_view name) {
+  constexpr std::string_view levels[] = {"sse2",  "sse3", "ssse3", "ssse3_movbe",
+                                         "sse41", "avx",  "avx2"};
+  for (int level = 0; level <= ruk_dispatch_index; level++) {
+    if (levels[level] != name) continue;
+    ruk_dispatch_index = level;
+    return true;
+  }
+  return false;
+}
+
 }  // namespace
 
+// Its argument is the level to run at, in place of the machine's own.
 int main(int count, char** arguments) {
   ruk_init_cpu_dispatch();
   benchmark::Initialize(&count, arguments);
+  if (count == 2 && choose_level(arguments[1])) count = 1;
   if (benchmark::ReportUnrecognizedArguments(count, arguments)) return 1;
   benchmark::RunSpecifiedBenchmarks();
 }
