@@ -128,11 +128,11 @@ TEST(kit_convert, maps_16_bits_onto_8) {
 
 template <class S, class Function>
 int32_t converted(Function convert, S value, int mode, int scale) {
-  // The long form takes the vector code, the short one its last elements.
-  std::vector<S> src(37, value);
-  std::vector<int32_t> dst(37);
-  EXPECT_EQ(convert(src.data(), dst.data(), 37, ruk_round_mode(mode), scale), rukStsNoErr);
-  EXPECT_EQ(dst, std::vector<int32_t>(37, dst[0]));
+  constexpr int length = 165;  // a block, some registers and a rest
+  std::vector<S> src(length, value);
+  std::vector<int32_t> dst(length);
+  EXPECT_EQ(convert(src.data(), dst.data(), length, ruk_round_mode(mode), scale), rukStsNoErr);
+  EXPECT_EQ(dst, std::vector<int32_t>(length, dst[0]));
   return dst[0];
 }
 
@@ -220,6 +220,15 @@ TEST(kit_convert, what_is_no_number_differs_between_levels) {
     // Zero times an infinite factor
     const int32_t of_product = converted(ruk_convert_32f32s_sfs, 0.0f, 1, -200);
     EXPECT_EQ(of_product, cpu == ruk_cpu_ssse3 ? high : low);
+    // Among numbers it is found wherever it lies.
+    for (int x = 0; x < 128; x++) {
+      std::vector<float> src(128, 2);
+      std::vector<int32_t> dst(128), found(128, 2);
+      src[x] = float(nan);
+      found[x] = expected[cpu].from_32f.even;
+      ruk_convert_32f32s_sfs(src.data(), dst.data(), 128, ruk_round_nearest_even, 0);
+      EXPECT_EQ(dst, found);
+    }
   });
 }
 

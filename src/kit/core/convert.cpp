@@ -168,12 +168,26 @@ Real opaque(Real limit) {
   return limit;
 }
 
-template <float_conversion conversion, ruk_round_mode mode, class S, class D>
-void round_row(ptrdiff_t length, element<D>* to, const element<S>* from, int scale) {
+// Whether a block holds what is not a number. A comparison tells it of two elements at once.
+template <ptrdiff_t length, class S>
+bool has_nan(const element<S>* from) {
+  constexpr ptrdiff_t quarter = length / 4;
+  S found = 0;  // of this type, or the loop is not vectorised
+#pragma GCC unroll 1
+  for (ptrdiff_t x = 0; x < quarter; x++) {
+    const bool in_first_half = __builtin_isunordered(from[x], from[x + quarter]);
+    const bool in_second_half = __builtin_isunordered(from[x + 2 * quarter], from[x + 3 * quarter]);
+    found = in_first_half | in_second_half ? 1 : found;
+  }
+  return found != 0;
+}
+
+// Rounds the products of a row and a factor. `all_numbers` promises that each product is a number.
+template <float_conversion conversion, ruk_round_mode mode, bool all_numbers, class S, class D>
+void round_products(ptrdiff_t length, element<D>* to, const element<S>* from, S factor) {
   constexpr bool away = mode == ruk_round_nearest_away;
   // Single precision holds the limits of 16s, but not those of 32s nor the sum with a half.
   using Wide = std::conditional_t<std::is_same_v<D, int16_t> && !away, float, double>;
-  const S factor = scale == 0 ? S(1) : S(factor_of(conversion, away, scale));
   constexpr nan_rule nans = nan_rule_of(conversion, away);
   constexpr D nan = value_of<D>(nans.nan);
   constexpr D negative_nan = value_of<D>(nans.negative_nan);
@@ -182,7 +196,7 @@ void round_row(ptrdiff_t length, element<D>* to, const element<S>* from, int sca
   // Ties to even take the faster limits, with which the other modes would raise other flags. The
   // lower limit takes the place of what is no number, which may be all that the level asks.
   constexpr bool even = mode == ruk_round_nearest_even;
-  constexpr bool limits_suffice = even && nans == nan_rule{low, low, low, low};
+  constexpr bool limits_suffice = all_numbers || (even && nans == nan_rule{low, low, low, low});
   const Wide least = opaque<Wide>(lowest<D>);
   const Wide most = opaque<Wide>(highest<D>);
 
@@ -213,6 +227,25 @@ void round_row(ptrdiff_t length, element<D>* to, const element<S>* from, int sca
   } else {
     map(length, 1, rule, rows<D>(to, 0), rows<const S>(from, 0));
   }
+}
+
+// What is not a number is rare, and where it becomes more than one value, the choice takes longer
+// than the rounding: then blocks of numbers alone go without it.
+template <float_conversion conversion, ruk_round_mode mode, class S, class D>
+void round_row(ptrdiff_t length, element<D>* to, const element<S>* from, int scale) {
+  constexpr bool away = mode == ruk_round_nearest_away;
+  const S factor = scale == 0 ? S(1) : S(factor_of(conversion, away, scale));
+  constexpr nan_rule nans = nan_rule_of(conversion, away);
+  if constexpr (nans != nan_rule{nans.nan, nans.nan, nans.nan, nans.nan}) {
+    constexpr ptrdiff_t block = 128;
+    const bool keeps_numbers = factor > 0 && factor < __builtin_inf();
+    for (; keeps_numbers && length >= block; length -= block, to += block, from += block) {
+      const auto round = has_nan<block, S>(from) ? round_products<conversion, mode, false, S, D>
+                                                 : round_products<conversion, mode, true, S, D>;
+      round(block, to, from, factor);
+    }
+  }
+  round_products<conversion, mode, false, S, D>(length, to, from, factor);
 }
 
 template <float_conversion conversion, class S, class D>
