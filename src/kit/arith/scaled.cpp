@@ -59,9 +59,10 @@ struct multiplication {
   }
   static constexpr auto saturated = []<class Words>(Words a, Words b) {
     const auto [high, low] = in_halves(a, b);
-    // It fits if the high half only extends the low one.
     if constexpr (std::is_same_v<Words, signed_words>) {
-      return high == Words(low) >> 15 ? Words(low) : (high >> 15) ^ INT16_MAX;
+      const raw_words first = KIT_WIDEST(unpacklo_epi16)(raw_words(low), raw_words(high));
+      const raw_words second = KIT_WIDEST(unpackhi_epi16)(raw_words(low), raw_words(high));
+      return Words(KIT_WIDEST(packs_epi32)(first, second));
     } else {
       return low | Words(high != 0);
     }
