@@ -23,8 +23,10 @@ ruk_status fill(T value, rows<T> dst, ruk_size roi) {
   return rukStsNoErr;
 }
 
+// In registers of 32 bytes the compiler would take twice as many shuffles for as many pixels.
 template <ruk_traffic traffic, class T>
-ruk_status pack(const T* const planes[3], int srcStep, T* dst, int dstStep, ruk_size roi) {
+__attribute__((noinline, target("prefer-vector-width=128"))) ruk_status pack(
+    const T* const planes[3], int srcStep, T* dst, int dstStep, ruk_size roi) {
   if (!planes) return rukStsNullPtrErr;
   const rows red(planes[0], srcStep);
   const rows green(planes[1], srcStep);
