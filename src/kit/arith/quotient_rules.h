@@ -45,7 +45,7 @@ constexpr int quotient_block = cpu == ruk_cpu_ssse3 ? 16 : 8;
 // The divisors with which a block is estimated.
 constexpr auto is_plain_divisor = [](auto x) {
   if constexpr (cpu == ruk_cpu_ssse3) {
-    return !((x <= smallest_normal) & (x >= -smallest_normal));
+    return !(max(x, -x) <= smallest_normal);
   } else {
     return x != 0;
   }
