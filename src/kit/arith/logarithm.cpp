@@ -100,6 +100,7 @@ float by_accurate_table(float x) {
 template <int Count>
 float polynomial(float x, const float (&coefficients)[Count]) {
   float sum = 0;
+#pragma GCC unroll 16
   for (float coefficient : coefficients) sum = multiply_add(sum, x, coefficient);
   return sum;
 }
