@@ -172,6 +172,7 @@ exit_status deliver(const request& request, const composition& made, const photo
 }
 
 constexpr char no_match[] = "the camera moved too far or the pictures show different scenes";
+constexpr char nothing_added[] = "the other frames add nothing, as when the camera moved too far";
 
 exit_status hdr(const request& request) {
   if (request.inputs.size() != 3) {
@@ -238,9 +239,9 @@ exit_status ull(const request& request) {
   if (paths.size() > limit) {
     say("only the first " + std::to_string(limit) + " frames are used");
   }
-  // No status tells that the other frames could not be merged.
+  // No status tells whether the others took part. If not, the first gives the same without them.
   const bool is_alone = all.photos.size() > 1 && made.result == compose_frames(first).result;
-  return deliver(request, made, all.photos[0], is_alone ? no_match : "");
+  return deliver(request, made, all.photos[0], is_alone ? nothing_added : "");
 }
 
 constexpr struct {

@@ -124,7 +124,8 @@ expect 0 "384 x 288, $composed" 'only the first 8 frames are used' \
   ull ?.jpg ?.jpg 0.jpg 1.jpg missing.jpg -o out/o.jpg
 cut_out 352x288+0+0 0.jpg still.jpg
 cut_out 352x288+16+0 0.jpg moved.jpg
-expect 3 '' "$no_match: out/o.jpg shows still.jpg alone" ull still.jpg moved.jpg -o out/o.jpg
+expect 3 '' 'not composed, because the other frames add nothing, .*: out/o.jpg shows still.jpg alone' \
+  ull still.jpg moved.jpg -o out/o.jpg
 expect 1 '' 'the pictures are too small' ull tiny.jpg -o out/o.jpg
 
 # Files that cannot be used.
