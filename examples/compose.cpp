@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <future>
 #include <memory>
+#include <mutex>
 #include <numeric>
 #include <span>
 #include <stdexcept>
@@ -68,6 +69,8 @@ std::vector<int> shaken_frames;
 bool has_unnamed_shaken_frame = false;  // version 2 does not say which
 
 void on_line(const char* line, void*) {
+  static std::mutex one_at_a_time;
+  const std::lock_guard lock(one_at_a_time);
   constexpr std::string_view named = "Camera shake too large to register frame";
   if (const char* const found = std::strstr(line, named.data())) {
     shaken_frames.push_back(std::atoi(found + named.size()));
