@@ -8,8 +8,8 @@ namespace {
 
 ruk_status divide_constant(const float* source, const float* value, float* destination,
                            int length) {
-  float dividends[4];
-  fill_row<float>(4, dividends, per_channel<c1>(value).channel[0]);
+  const float dividend = constant_at(value);
+  const float dividends[] = {dividend, dividend, dividend, dividend};
   bool by_zero = false;
   for (ptrdiff_t x = 0; x < length;) {
     // A 0 in one half of a block of eight leaves the other half estimated.

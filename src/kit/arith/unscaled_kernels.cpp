@@ -62,7 +62,7 @@ ruk_status add_square(const T* src, int64_t srcStep, float* srcDst, int64_t srcD
 template <class T>
 ruk_status add_weighted(const T* src, int64_t srcStep, float* srcDst, int64_t srcDstStep,
                         int64_t height, int64_t width, const float* alpha) {
-  const auto rule = [weight = per_channel<c1>(alpha).channel[0]](float x, float mean) {
+  const auto rule = [weight = constant_at(alpha)](float x, float mean) {
     return (x - mean) * weight + mean;
   };
   map(width, height, rule, rows(srcDst, srcDstStep), rows(src, srcStep),

@@ -167,6 +167,13 @@ void map_elements(ptrdiff_t width, ptrdiff_t height, Rule rule, rows<D> dst, row
   }
 }
 
+// The constant at an address, which may be any.
+template <class T>
+T constant_at(const T* address) {
+  const element<T>* const constant = address;
+  return *constant;
+}
+
 // A constant for each channel: a copy of those at an address, or the same one for all.
 template <layout pixels, class Constant>
 auto per_channel(Constant constant) {

@@ -24,7 +24,7 @@ template <layout pixels, auto operation, class T>
 void uniform(const T* src, int srcStep, T* dst, int dstStep, uint32_t width, uint32_t height,
              const uint32_t* constant) {
   constant_last<pixels, operation>(src, srcStep, dst, dstStep, width, height,
-                                   per_channel<c1>(constant).channel[0]);
+                                   constant_at(constant));
 }
 
 template <layout pixels, auto operation, class T>
