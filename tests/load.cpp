@@ -28,12 +28,6 @@ class any_target : public testing::TestWithParam<target> {
 };
 INSTANTIATE_TEST_SUITE_P(, any_target, testing::ValuesIn(targets));
 
-// A line of /proc/self/status.
-long of_this_process(const std::string& name) {
-  const std::string status = content_of("/proc/self/status");
-  return std::stol(status.substr(status.find(name + ":") + name.size() + 1));
-}
-
 TEST_P(any_target, serves_four_threads_as_it_serves_one) {
   std::mutex starting;  // and ending, which must overlap no other call
   std::barrier all(4);
@@ -107,10 +101,15 @@ TEST_P(any_target, neither_heeds_nor_changes_the_floating_point_state_of_the_hos
   }
 }
 
+long thread_count() {
+  const std::string status = content_of("/proc/self/status"), key = "Threads:";
+  return std::stol(status.substr(status.find(key) + key.size()));
+}
+
 TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
   platform::set_worker_count(0);  // of the copy that is linked in, which the stand-in uses
   std::jthread([] {}).join();     // a sanitizer starts a thread of its own with the first
-  const long threads = of_this_process("Threads");
+  const long threads = thread_count();
   for (int round = 0; round < 100; round++) {
     void* const library = dlopen(LIBLX, RTLD_NOW);
     ASSERT_TRUE(library) << dlerror();
@@ -125,8 +124,8 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
     ASSERT_FALSE(dlopen(LIBLX, RTLD_NOW | RTLD_NOLOAD));
   }
   // A thread is still counted for a moment after it was joined.
-  for (int wait = 0; wait < 1000 && of_this_process("Threads") > threads; wait++) usleep(10'000);
-  EXPECT_LE(of_this_process("Threads"), threads);
+  for (int wait = 0; wait < 1000 && thread_count() > threads; wait++) usleep(10'000);
+  EXPECT_LE(thread_count(), threads);
 }
 
 // A host that has composed once, and never ends its context.
