@@ -6,7 +6,7 @@
 namespace {
 
 struct toy_engine : qz_lx_engine {
-  static constexpr engine_texts texts = {"TOY", "no start", "no end"};
+  static constexpr engine_texts texts = {{"TOY"}, "no start", "no end"};
   std::string* life;
   qz_lx_err at_start, at_wait;
 };

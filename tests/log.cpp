@@ -71,14 +71,14 @@ TEST_F(log, writes_whole_lines_from_many_threads_to_a_file) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; i++) {
     threads.emplace_back([] {
-      for (int j = 0; j < 100; j++) LX_LOG(ERROR, M, "%s", "a line of the log");
+      for (int j = 0; j < 100; j++) LX_LOG(ERROR, QZ_LX_HDR, "%s", "a line of the log");
     });
   }
   for (std::thread& thread : threads) thread.join();
   std::istringstream written(content_of(path));
   int count = 0;
   for (std::string line; std::getline(written, line); count++) {
-    EXPECT_EQ(line.substr(line.find(']')), "][E][M::] a line of the log");
+    EXPECT_EQ(line.substr(line.find(']')), "][E][QZ_LX_HDR::] a line of the log");
     EXPECT_LE(std::stoull(line.substr(1)), UINT32_MAX);
   }
   EXPECT_EQ(count, 400);
@@ -101,7 +101,7 @@ TEST_F(log, lets_threads_meet_in_a_callback) {
       .info = nullptr};
   config.env = &host;
   ASSERT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config), 0);
-  const auto speak = [] { LX_LOG(ERROR, M, "a line"); };
+  const auto speak = [] { LX_LOG(ERROR, QZ_LX_HDR, "a line"); };
   alarm(60);  // for one that waits in vain
   std::thread other(speak);
   speak();

@@ -66,8 +66,8 @@ qz_lx_err qz_lx_hdr_init_priv(qz_lx_hdr_instance** out, qz_lx_context* ctx, int 
 
 // Checks ------------------------------------------------------------------------------------------
 
-constexpr log_source checks = {"QZ_LX_HDR", "hdr_validate_inputs"};
-#define REQUIRE(condition, ...) LX_CHECK_FOR(checks, condition, false, __VA_ARGS__)
+constexpr log_source checks = QZ_LX_HDR.as("hdr_validate_inputs");
+#define REQUIRE(condition, ...) LX_CHECK(condition, false, checks, __VA_ARGS__)
 
 bool is_nv12(const qz_frame& frame) {
   REQUIRE(frame.format == qz_frame_format_nv12,
@@ -113,7 +113,7 @@ bool hdr_validate_inputs(const qz_lx_hdr_instance* instance, const qz_frame* out
   REQUIRE(count == hdr_frame_count, "Unsupported number of input frames (MAX = %d)",
           hdr_frame_count);
   if (!is_nv12(*output) || !is_nv12(*output_pv)) return false;
-  LX_LOG_FOR(checks, TRACE, "HDR handle (%p) for %d input frames.", instance, count);
+  LX_LOG(TRACE, checks, "HDR handle (%p) for %d input frames.", instance, count);
   trace_outputs(checks, *output, *output_pv);
   bool whole = holds_its_pixels(*output) && holds_its_pixels(*output_pv);
   for (int i = 0; i < count; i++) {

@@ -28,22 +28,21 @@ qz_lx_ull_data data_of(const qz_lx_binary_data* tuning) {
   return data;
 }
 
-constexpr log_source front = {"QZ_LX_ULL_V1", "qz_lx_ull_v1_compose"};
+constexpr log_source front = QZ_LX_ULL_V1.as("qz_lx_ull_v1_compose");
 
 qz_lx_err pass_by(const qz_frame& input, const qz_frame& output, const char* mismatch) {
   if (input.data == output.data) return QZ_LX_ERR_NONE;
-  LX_CHECK_FOR(front, input.size == output.size, QZ_LX_ERR_SIZE_MISMATCH, "%s", mismatch);
-  LX_CHECK_FOR(
-      front,
+  LX_CHECK(input.size == output.size, QZ_LX_ERR_SIZE_MISMATCH, front, "%s", mismatch);
+  LX_CHECK(
       holds_its_pixels(input) && holds_its_pixels(output) && qz_copy_frame(&input, &output) == 0,
-      QZ_LX_ERR_INTERNAL, "ULL bypass copy failed.");
+      QZ_LX_ERR_INTERNAL, front, "ULL bypass copy failed.");
   return QZ_LX_ERR_NONE;
 }
 
 qz_lx_err bypass(const ull_call& call) {
-  LX_LOG_FOR(front, INFO, "Bypassing ULL.");
-  LX_CHECK_FOR(front, call.in && call.out && call.in_pv && call.out_pv && call.count > 0,
-               QZ_LX_ERR_BAD_ARGUMENT, "Invalid input data (NULL pointer).");
+  LX_LOG(INFO, front, "Bypassing ULL.");
+  LX_CHECK(call.in && call.out && call.in_pv && call.out_pv && call.count > 0,
+           QZ_LX_ERR_BAD_ARGUMENT, front, "Invalid input data (NULL pointer).");
   const qz_lx_err status = pass_by(*call.in, *call.out, "Input and output sizes do not match.");
   if (status != QZ_LX_ERR_NONE) return status;
   return pass_by(*call.in_pv, *call.out_pv, "Preview and postview sizes do not match.");

@@ -19,7 +19,7 @@ constexpr qz_lx_ull_data built_in = {.ULL_Level = 1,
                                      .enhancement_strength = 128,
                                      .noise = {26, -33}};
 
-constexpr log_source front = {"QZ_LX_ULL_V2", "qz_lx_ull_v2_compose"};
+constexpr log_source front = QZ_LX_ULL_V2.as("qz_lx_ull_v2_compose");
 
 void tune(qz_lx_ull_v2_instance& instance) {
   const auto [level, deghost, luma, chroma, enhancement, noise] = instance.data;
@@ -40,7 +40,7 @@ void dump(uint32_t bit, const qz_frame* frames, int count, const char* name) {
 #define REQUIRE(condition, ...) LX_CHECK(condition, false, QZ_LX_ULL_V2, __VA_ARGS__)
 
 bool qz_lx_ull_check_frames(const ull_call& call) {
-  const log_source checks = {front.module, __func__};
+  const log_source checks = QZ_LX_ULL_V2.as(__func__);
   const auto& [out, out_pv, in, in_pv, count] = call;
   REQUIRE(in && out && in_pv && out_pv, "NULL pointer passed as function argument.");
   for (int i = 0; i < count; i++) {
@@ -91,7 +91,7 @@ float qz_lx_ull_apply_runtime_settings(const qz_lx_runtime_params& params,
 ruk_status blend_by_gain(float gain, plane<const uint8_t> first_frame, plane<uint8_t> result) {
   const uint8_t strength = uint8_t(qz_lx_interp_linear(8, 16, 0, 255, gain));
   if (strength == 255) return rukStsNoErr;
-  LX_LOG_FOR(front, INFO, "Blending strength is %f", strength / 255.0);
+  LX_LOG(INFO, front, "Blending strength is %f", strength / 255.0);
   shared_status status;
   parallel_bands(result.size(), [&](int first, int last) {
     status.report(ruk_alpha_comp_c_8u_c1(
@@ -105,10 +105,10 @@ ruk_status blend_by_gain(float gain, plane<const uint8_t> first_frame, plane<uin
 
 qz_lx_err accept(const qz_lx_ull_v2_instance& instance, ull_call& call,
                  const qz_lx_runtime_params* params) {
-  LX_CHECK_FOR(front, params, QZ_LX_ERR_BAD_ARGUMENT, "ULL configuration not set.");
-  LX_LOG_FOR(front, TRACE, "ULL handle (%p) for %d input frames.", &instance, call.count);
-  LX_CHECK_FOR(front, qz_lx_ull_check_frames(call), QZ_LX_ERR_INTERNAL,
-               "Input/output frames check failed.");
+  LX_CHECK(params, QZ_LX_ERR_BAD_ARGUMENT, front, "ULL configuration not set.");
+  LX_LOG(TRACE, front, "ULL handle (%p) for %d input frames.", &instance, call.count);
+  LX_CHECK(qz_lx_ull_check_frames(call), QZ_LX_ERR_INTERNAL, front,
+           "Input/output frames check failed.");
   call.limit_to(ull_v2_most_frames, front);
   dump(0x1, call.in, call.count, "INPUT");
   dump(0x2, call.in_pv, call.count, "INPUT_PV");
@@ -119,23 +119,23 @@ qz_lx_err compose(qz_lx_ull_v2_instance& instance, const ull_call& call,
                   const qz_lx_runtime_params& params) {
   const float gain = qz_lx_ull_apply_runtime_settings(params, instance);
   const qz_lx_err status = instance.ops->compose(instance, call.inputs(), *call.out);
-  LX_CHECK_FOR(front, status == QZ_LX_ERR_NONE, status, "ULL platform specific compose failed.");
-  LX_CHECK_FOR(front, blend_by_gain(gain, luma_of(*call.in), luma_of(*call.out)) == rukStsNoErr,
-               QZ_LX_ERR_INTERNAL, "Failed to blend input and output frames");
-  LX_CHECK_FOR(front, qz_lx_scale_qz_frame(call.out, call.out_pv, qz_lx_scale_interp_nearest) == 0,
-               QZ_LX_ERR_INTERNAL, "Scaling of the postview frame failed.");
+  LX_CHECK(status == QZ_LX_ERR_NONE, status, front, "ULL platform specific compose failed.");
+  LX_CHECK(blend_by_gain(gain, luma_of(*call.in), luma_of(*call.out)) == rukStsNoErr,
+           QZ_LX_ERR_INTERNAL, front, "Failed to blend input and output frames");
+  LX_CHECK(qz_lx_scale_qz_frame(call.out, call.out_pv, qz_lx_scale_interp_nearest) == 0,
+           QZ_LX_ERR_INTERNAL, front, "Scaling of the postview frame failed.");
   return QZ_LX_ERR_NONE;
 }
 
 // The frames may be those that failed the checks.
 void pass_by(const qz_frame* input, const qz_frame* output, const char* failure) {
   const auto is_safe = [](const qz_frame* frame) { return !frame || holds_its_pixels(*frame); };
-  LX_CHECK_FOR(front, is_safe(input) && is_safe(output) && qz_copy_frame(input, output) == 0, ,
-               "%s", failure);
+  LX_CHECK(is_safe(input) && is_safe(output) && qz_copy_frame(input, output) == 0, , front, "%s",
+           failure);
 }
 
 void bypass(const ull_call& call) {
-  LX_LOG_FOR(front, INFO, "Bypassing ULL.");
+  LX_LOG(INFO, front, "Bypassing ULL.");
   if (call.count <= 0) return;
   pass_by(call.in, call.out, "Copying input to output frame failed.");
   pass_by(call.in_pv, call.out_pv, "Copying input postview to output postview frame failed. ");

@@ -59,7 +59,7 @@ class owned_engine {
 
 // How an engine speaks in the log.
 struct engine_texts {
-  const char* module;
+  log_source module;
   const char* start_failed;
   const char* wait_failed;
   const char* process = "process";  // the name of that function
@@ -76,11 +76,11 @@ qz_lx_err slot(qz_lx_engine* engine) {
 template <class Engine>
 qz_lx_err start_and_wait(qz_lx_engine* engine) {
   constexpr engine_texts texts = Engine::texts;
-  constexpr log_source source = {texts.module, texts.process};
+  constexpr log_source source = texts.module.as(texts.process);
   qz_lx_err status = engine->process_start(engine);
-  LX_CHECK_FOR(source, status == QZ_LX_ERR_NONE, status, "%s", texts.start_failed);
+  LX_CHECK(status == QZ_LX_ERR_NONE, status, source, "%s", texts.start_failed);
   status = engine->process_wait(engine);
-  LX_CHECK_FOR(source, status == QZ_LX_ERR_NONE, status, "%s", texts.wait_failed);
+  LX_CHECK(status == QZ_LX_ERR_NONE, status, source, "%s", texts.wait_failed);
   return QZ_LX_ERR_NONE;
 }
 
@@ -96,7 +96,6 @@ owned_engine create_engine(const char* creator, qz_lx_engine_ops ops, Data... da
   ops.process = start_and_wait<Engine>;
   ops.destroy = qz_lx_engine_destroy<Engine>;
   owned_engine engine(new (std::nothrow) Engine{{ops}, data...});
-  const log_source source = {Engine::texts.module, creator};
-  LX_CHECK_FOR(source, engine, engine, "Memory allocation failed.");
+  LX_CHECK(engine, engine, Engine::texts.module.as(creator), "Memory allocation failed.");
   return engine;
 }

@@ -46,24 +46,56 @@ int qz_lx_log_message(qz_lx_log_level level, const char* module, const char* fun
                       const char* line, const char* format, ...)
     __attribute__((format(printf, 5, 6)));
 
-// The same, in the name of the function that it stands in: LX_LOG(ERROR, QZ_LX_HDR, "...", ...).
-#define LX_LOG(...) LX_LOG_AS(__func__, __VA_ARGS__)
-// For a line that carries the name of another function, as one in a lambda must.
-#define LX_LOG_AS(function, ...) LX_LOG_AT(function, __LINE__, __VA_ARGS__)
-// For a line whose number is fixed too, because readers of logs know it by that.
-#define LX_LOG_AT(function, line, level, module, ...) \
-  qz_lx_log_message(QZ_LX_LOG_##level, #module, function, LX_TEXT(line), __VA_ARGS__)
-// For a line of a step that several modules share, in the name of the one that runs it.
-#define LX_LOG_FOR(source, level, ...)                                                        \
-  qz_lx_log_message(QZ_LX_LOG_##level, (source).module, (source).function, LX_TEXT(__LINE__), \
-                    __VA_ARGS__)
-#define LX_TEXT(number) LX_TEXT_OF(number)
-#define LX_TEXT_OF(number) #number
-
+// Who speaks: a module and a function. Without one, it is the function that the line stands in.
 struct log_source {
   const char* module;
-  const char* function;
+  const char* function = nullptr;
+
+  constexpr log_source as(const char* name) const { return {module, name}; }
+  constexpr log_source within(const char* here) const { return function ? *this : as(here); }
 };
+
+inline constexpr log_source QZ_LX_CHROMA = {"QZ_LX_CHROMA"};
+inline constexpr log_source QZ_LX_DEGHOST = {"QZ_LX_DEGHOST"};
+inline constexpr log_source QZ_LX_FRAME = {"QZ_LX_FRAME"};
+inline constexpr log_source QZ_LX_FW_INIT = {"QZ_LX_FW_INIT"};
+inline constexpr log_source QZ_LX_FW_INIT_SCE = {"QZ_LX_FW_INIT_SCE"};
+inline constexpr log_source QZ_LX_GUIDED_FILTER = {"QZ_LX_GUIDED_FILTER"};
+inline constexpr log_source QZ_LX_HDR = {"QZ_LX_HDR"};
+inline constexpr log_source QZ_LX_HDR_CPU = {"QZ_LX_HDR_CPU"};
+inline constexpr log_source QZ_LX_HDR_V2 = {"QZ_LX_HDR_V2"};
+inline constexpr log_source QZ_LX_INIT = {"QZ_LX_INIT"};
+inline constexpr log_source QZ_LX_LOGGER = {"QZ_LX_LOGGER"};
+inline constexpr log_source QZ_LX_LUMA_BLEND_ENGINE_CPU = {"QZ_LX_LUMA_BLEND_ENGINE_CPU"};
+inline constexpr log_source QZ_LX_MFNR = {"QZ_LX_MFNR"};
+inline constexpr log_source QZ_LX_MFNR_DEGHOSTING = {"QZ_LX_MFNR_DEGHOSTING"};
+inline constexpr log_source QZ_LX_PYRAMID_ENGINE_CPU = {"QZ_LX_PYRAMID_ENGINE_CPU"};
+inline constexpr log_source QZ_LX_SCE = {"QZ_LX_SCE"};
+inline constexpr log_source QZ_LX_SFNR_CHROMA = {"QZ_LX_SFNR_CHROMA"};
+inline constexpr log_source QZ_LX_SFNR_CHROMA_ENGINE_REF = {"QZ_LX_SFNR_CHROMA_ENGINE_REF"};
+inline constexpr log_source QZ_LX_SFNR_LUMA = {"QZ_LX_SFNR_LUMA"};
+inline constexpr log_source QZ_LX_SFNR_LUMA_ENGINE_REF = {"QZ_LX_SFNR_LUMA_ENGINE_REF"};
+inline constexpr log_source QZ_LX_ULL = {"QZ_LX_ULL"};
+inline constexpr log_source QZ_LX_ULL_ENGINES = {"QZ_LX_ULL_ENGINES"};
+inline constexpr log_source QZ_LX_ULL_QVE = {"QZ_LX_ULL_QVE"};
+inline constexpr log_source QZ_LX_ULL_V1 = {"QZ_LX_ULL_V1"};
+inline constexpr log_source QZ_LX_ULL_V2 = {"QZ_LX_ULL_V2"};
+inline constexpr log_source QZ_LX_ULL_V2_REF = {"QZ_LX_ULL_V2_REF"};
+inline constexpr log_source QZ_LX_WARP_ENGINE_QVE = {"QZ_LX_WARP_ENGINE_QVE"};
+inline constexpr log_source QZ_LX_WARP_ENGINE_REF = {"QZ_LX_WARP_ENGINE_REF"};
+inline constexpr log_source QZ_LX_WFB = {"QZ_LX_WFB"};
+inline constexpr log_source QZ_LX_WFB_ENGINE_REF = {"QZ_LX_WFB_ENGINE_REF"};
+inline constexpr log_source QZ_RQN_CONVERTER = {"QZ_RQN_CONVERTER"};
+inline constexpr log_source SCE = {"SCE"};
+inline constexpr log_source TQD_parser = {"TQD_parser"};
+
+// LX_LOG(ERROR, QZ_LX_HDR, "...", ...). In a lambda, QZ_LX_HDR.as("its_function") has the name.
+#define LX_LOG(...) LX_LOG_AT(__LINE__, __VA_ARGS__)
+// For a line whose number is fixed, because readers of logs know it by that.
+#define LX_LOG_AT(line, level, source, ...)                                                 \
+  qz_lx_log_message(QZ_LX_LOG_##level, (source).module, (source).within(__func__).function, \
+                    LX_TEXT(line), __VA_ARGS__)
+#define LX_TEXT(number) #number
 
 // Writes text as it stands, without level, module or line feed.
 int qz_lx_log_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));

@@ -21,31 +21,24 @@ enum qz_lx_algo_status : int32_t {
 // empty.
 //
 //   LX_CHECK(frame, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_HDR, "Invalid input args.");
-#define LX_CHECK(...) LX_CHECK_AS(__func__, __VA_ARGS__)
-#define LX_CHECK_AS(function, ...) LX_CHECK_AT(function, __LINE__, __VA_ARGS__)
-#define LX_CHECK_AT(function, line, condition, status, module, ...) \
-  LX_UNLESS(condition, LX_LOG_AT(function, line, ERROR, module, __VA_ARGS__), status)
-#define LX_CHECK_FOR(source, condition, status, ...) \
-  LX_UNLESS(condition, LX_LOG_FOR(source, ERROR, __VA_ARGS__), status)
-#define LX_UNLESS(condition, line, status) \
-  do {                                     \
-    if (!(condition)) [[unlikely]] {       \
-      line;                                \
-      return status;                       \
-    }                                      \
+#define LX_CHECK(...) LX_CHECK_AT(__LINE__, __VA_ARGS__)
+#define LX_CHECK_AT(line, condition, status, ...) \
+  do {                                            \
+    if (!(condition)) [[unlikely]] {              \
+      LX_LOG_AT(line, ERROR, __VA_ARGS__);        \
+      return status;                              \
+    }                                             \
   } while (false)
 
 // The error line of a ruk_status.
-#define LX_LOG_KIT(...) LX_LOG_KIT_AS(__func__, __VA_ARGS__)
-#define LX_LOG_KIT_AS(function, status, module) \
-  LX_LOG_AS(function, ERROR, module, "RUK call failure %s", ruk_get_status_string(status))
+#define LX_LOG_KIT(status, source) \
+  LX_LOG(ERROR, source, "RUK call failure %s", ruk_get_status_string(status))
 
 // Logs and returns the ruk_status of a call if it is an error. Warnings pass.
-#define LX_CHECK_KIT(...) LX_CHECK_KIT_AS(__func__, __VA_ARGS__)
-#define LX_CHECK_KIT_AS(function, call, module)           \
+#define LX_CHECK_KIT(call, source)                        \
   do {                                                    \
     if (const ruk_status failure = (call); failure < 0) { \
-      LX_LOG_KIT_AS(function, failure, module);           \
+      LX_LOG_KIT(failure, source);                        \
       return failure;                                     \
     }                                                     \
   } while (false)

@@ -23,7 +23,7 @@ ruk_status deghost_roi_vec(ruk_size map, int band_height, const Make& make, cons
   shared_status status;
   platform::parallel_each(bands.count(), make, [&](const auto& scratch, int i) {
     if (scratch) return body(scratch, bands[i]);
-    LX_LOG_AS("deghost_roi_vec", ERROR, QZ_LX_DEGHOST, "Out of memory!");
+    LX_LOG(ERROR, QZ_LX_DEGHOST.as("deghost_roi_vec"), "Out of memory!");
     status.report(rukStsNoMemErr);
   });
   return status.get();

@@ -107,22 +107,20 @@ std::pair<level_range, level_range> bounds_of(level_range range, int32_t margin,
 
 // Leads the last `count` entries of the three tables to one value, so that white stays grey.
 void ramp_highlights(qz_lx_lut (&luts)[3], int count) {
-  constexpr const char* function = "qz_lx_init_deghost_params";
+  constexpr log_source source = QZ_LX_DEGHOST.as("qz_lx_init_deghost_params");
   int starts[3];
   for (int c = 0; c < 3; c++) starts[c] = luts[c].y[255 - count];
-  LX_LOG_AS(function, DEBUG, QZ_LX_DEGHOST, "max_r=%d, max_g=%d, max_b=%d\n", starts[0], starts[1],
-            starts[2]);
+  LX_LOG(DEBUG, source, "max_r=%d, max_g=%d, max_b=%d\n", starts[0], starts[1], starts[2]);
   const int top = std::ranges::max(starts);
   float steps[3];
   for (int c = 0; c < 3; c++) {
     steps[c] = float(top - starts[c]) / float(count);
     for (int k = 0; k < count; k++) luts[c].y[255 - k] = uint16_t(top - steps[c] * k);
   }
-  LX_LOG_AS(function, DEBUG, QZ_LX_DEGHOST, "step_r=%.1f, step_g=%.1f, step_b=%.1f\n", steps[0],
-            steps[1], steps[2]);
+  LX_LOG(DEBUG, source, "step_r=%.1f, step_g=%.1f, step_b=%.1f\n", steps[0], steps[1], steps[2]);
   for (int v = 0; v < 256; v++) {
-    LX_LOG_AS(function, TRACE, QZ_LX_DEGHOST, "%d:....lut_r=%d, lut_g=%d, lut_b=%d\n", v,
-              luts[0].y[v], luts[1].y[v], luts[2].y[v]);
+    LX_LOG(TRACE, source, "%d:....lut_r=%d, lut_g=%d, lut_b=%d\n", v, luts[0].y[v], luts[1].y[v],
+           luts[2].y[v]);
   }
 }
 

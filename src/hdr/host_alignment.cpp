@@ -114,8 +114,8 @@ ruk_status warp_onto_reference(yuv_planes<const uint8_t> picture, const qz_lx_mo
                                yuv_planes<uint8_t> aligned) {
   const auto [padded, margin] = qz_lx_warp_margins(picture.y.width, picture.y.height);
   const owned_plane<uint8_t> room(padded);
-  LX_CHECK_AS("", room, rukStsNoMemErr, QZ_LX_HDR_CPU, "Out of memory!");
-  LX_CHECK_KIT_AS("", warp_plane(picture.y, margin, room, motion, aligned.y), QZ_LX_HDR_CPU);
+  LX_CHECK(room, rukStsNoMemErr, QZ_LX_HDR_CPU.as(""), "Out of memory!");
+  LX_CHECK_KIT(warp_plane(picture.y, margin, room, motion, aligned.y), QZ_LX_HDR_CPU.as(""));
 
   const ruk_size half = {padded.width / 2, padded.height / 2};
   const ruk_point half_margin = {margin.x / 2, margin.y / 2};

@@ -24,7 +24,7 @@
 namespace {
 
 // The stages that have no name of their own in the log speak in this one.
-constexpr const char* story = "compose_hdr_frame";
+constexpr log_source story = QZ_LX_HDR_CPU.as("compose_hdr_frame");
 
 void dump_pictures(const hdr_frames& frames, const char* name) {
   for (int k = 0; k < hdr_frame_count; k++) {
@@ -72,20 +72,20 @@ class composition {
 
 ruk_status composition::run(const qz_frame* irradiance) {
   stopwatch watch;
-  LX_CHECK_AS(story, measure_exposures(post_views, pairs), rukStsErr, QZ_LX_HDR_CPU,
-              "Error while computing statistics");
+  LX_CHECK(measure_exposures(post_views, pairs), rukStsErr, story,
+           "Error while computing statistics");
   watch.lap("Statistics", 0);
   if (wanted(hdr_dump_histograms)) qz_lx_log_histogram({pairs.histograms.data(), hdr_frame_count});
 
   if (const ruk_status failure = cut_to_output()) return failure;
-  LX_CHECK_AS(story, configure_alignment({output.width, output.height}, pairs), rukStsErr,
-              QZ_LX_HDR_CPU, "Error in alignment configuration");
+  LX_CHECK(configure_alignment({output.width, output.height}, pairs), rukStsErr, story,
+           "Error in alignment configuration");
   watch.lap("InitInOut", 1);
   if (wanted(hdr_dump_inputs)) dump_pictures(inputs, "input");
   if (wanted(hdr_dump_input_post_views)) dump_pictures(post_views, "input_pv");
 
-  LX_CHECK_AS(story, estimate_motions(frames, pairs) == rukStsNoErr, rukStsErr, QZ_LX_HDR_CPU,
-              "Error building target multiresoultion pyramid");
+  LX_CHECK(estimate_motions(frames, pairs) == rukStsNoErr, rukStsErr, story,
+           "Error building target multiresoultion pyramid");
   watch.lap("Multires+alignment", 2);
 
   if (const ruk_status failure = convert()) return failure;
@@ -99,11 +99,11 @@ ruk_status composition::run(const qz_frame* irradiance) {
     dump_planar(frames[other_frames[pass]], "deghost", pass + 1);
   }
 
-  LX_CHECK_KIT_AS(story, qz_lx_hdr_lumaproc_host(), QZ_LX_HDR_CPU);
+  LX_CHECK_KIT(qz_lx_hdr_lumaproc_host(), story);
   watch.lap("Lumaproc", 5);
   if (wanted(hdr_dump_fused_luma)) qz_lx_log_pgm_frame_8u_p1(1, luma_of(output), "lumaproc");
 
-  LX_CHECK_KIT_AS(story, qz_lx_hdr_chroma_host(), QZ_LX_HDR_CPU);
+  LX_CHECK_KIT(qz_lx_hdr_chroma_host(), story);
   watch.lap("Chromaproc", 6);
 
   if (irradiance) {
@@ -118,7 +118,7 @@ ruk_status composition::cut_to_output() {
   for (int k = 0; k < hdr_frame_count; k++) {
     if (have_one_size(inputs[k], output)) continue;
     centres[k].reset(qz_alloc_frame(output.width, output.height, qz_frame_format_nv12));
-    LX_CHECK_AS(story, centres[k], rukStsNoMemErr, QZ_LX_HDR_CPU, "Out of memory");
+    LX_CHECK(centres[k], rukStsNoMemErr, story, "Out of memory");
     frames[k] = *centres[k];
     copy_centre(inputs[k], frames[k]);
   }
@@ -127,9 +127,9 @@ ruk_status composition::cut_to_output() {
 
 ruk_status composition::convert() {
   aligned_dark.reset(qz_alloc_frame(output.width, output.height, qz_frame_format_yuv420));
-  LX_CHECK_AS(story, aligned_dark, rukStsNoMemErr, QZ_LX_HDR_CPU, "Out of memory");
+  LX_CHECK(aligned_dark, rukStsNoMemErr, story, "Out of memory");
   spare_rows = new_array<uint8_t>(int64_t(hdr_frame_count) * output.width);
-  LX_CHECK_AS(story, spare_rows, rukStsErr, QZ_LX_HDR_CPU, "Frame conversion failed");
+  LX_CHECK(spare_rows, rukStsErr, story, "Frame conversion failed");
   platform::parallel_each(hdr_frame_count, [&](int k) {
     split_chroma_in_place(frames[k], &spare_rows[k * output.width]);
     frames[k] = as_planar(frames[k]);
@@ -150,17 +150,16 @@ ruk_status composition::warp() {
     status.report(
         warp_onto_reference(planes_of(frames[k]), pairs.motions[k], planes_of(aligned[k])));
   });
-  LX_CHECK_KIT_AS(story, status.get(), QZ_LX_HDR_CPU);
+  LX_CHECK_KIT(status.get(), story);
 
   for (const int k : other_frames) {
     if (!is_shaken(k)) continue;
-    LX_LOG_AS(story, ERROR, QZ_LX_HDR_CPU, "%30s: Camera shake too large to register frame %d\n",
-              story, k);
+    LX_LOG(ERROR, story, "%30s: Camera shake too large to register frame %d\n", story.function, k);
     aligned[k] = aligned[hdr_reference];
     post_views[k] = post_views[hdr_reference];
   }
-  LX_CHECK_AS(story, !std::ranges::all_of(other_frames, is_shaken), rukStsErr, QZ_LX_HDR_CPU,
-              "Camera shake too large for descent HDR composition");
+  LX_CHECK(!std::ranges::all_of(other_frames, is_shaken), rukStsErr, story,
+           "Camera shake too large for descent HDR composition");
   return rukStsNoErr;
 }
 
@@ -176,11 +175,10 @@ void composition::dump_alignment() const {
 
 ruk_status composition::deghost() {
   rgb_histograms of_reference;
-  LX_CHECK_AS(story,
-              qz_lx_calc_deghost_rgb_cdf_qz(post_views[hdr_reference], of_reference) == rukStsNoErr,
-              rukStsErr, QZ_LX_HDR_CPU, "Error calculating soruce histogram for deghosting");
+  LX_CHECK(qz_lx_calc_deghost_rgb_cdf_qz(post_views[hdr_reference], of_reference) == rukStsNoErr,
+           rukStsErr, story, "Error calculating soruce histogram for deghosting");
   for (int pass = 0; pass < 2; pass++) {
-    LX_CHECK_KIT_AS(story, qz_lx_hdr_deghost_host(pass, of_reference), QZ_LX_HDR_CPU);
+    LX_CHECK_KIT(qz_lx_hdr_deghost_host(pass, of_reference), story);
   }
   aligned_dark.reset();
   return rukStsNoErr;
@@ -217,7 +215,7 @@ ruk_status composition::qz_lx_hdr_chroma_host() const {
   qz_lx_chroma_segment segments[hdr_frame_count - 1];
   qz_lx_chroma_stages_to_segments(config.chroma_stages, segments);
   const tone_luts tone =
-      build_tone_luts(config.gamma_table, config.gamma_count, {"QZ_LX_HDR_CPU", __func__});
+      build_tone_luts(config.gamma_table, config.gamma_count, QZ_LX_HDR_CPU.as(__func__));
   LX_CHECK(qz_lx_chroma_blend_host(frames, luma_of(output), as_planar(output), segments, tone) == 0,
            rukStsErr, QZ_LX_HDR_CPU, "Error in chroma blending");
   return rukStsNoErr;
@@ -225,7 +223,7 @@ ruk_status composition::qz_lx_hdr_chroma_host() const {
 
 ruk_status composition::qz_lx_hdr_irradiance_host(const qz_frame& irradiance) const {
   const tone_luts tone =
-      build_tone_luts(config.gamma_table, config.gamma_count, {"QZ_LX_HDR_CPU", __func__});
+      build_tone_luts(config.gamma_table, config.gamma_count, QZ_LX_HDR_CPU.as(__func__));
   const ruk_status status = qz_lx_irradiance_map_creation(frames, irradiance, config.chroma_stages,
                                                           tone.inverse, chroma_mode::host);
   LX_CHECK(status == rukStsNoErr, status, QZ_LX_HDR_CPU, "Error in irradiance map creation");
@@ -238,11 +236,11 @@ void composition::finish() const {
     qz_lx_log_gamma({config.gamma_table, config.gamma_count});
   }
   if (wanted(hdr_dump_output)) qz_lx_log_ppm_frame(output, "output_lx");
-  LX_LOG_AS(story, INFO, QZ_LX_HDR_CPU, "HDR done!");
+  LX_LOG(INFO, story, "HDR done!");
 }
 
 void composition::fall_back() {
-  LX_LOG_AS(story, INFO, QZ_LX_HDR_CPU, "HDR fallback!");
+  LX_LOG(INFO, story, "HDR fallback!");
   copy_reference(centres[hdr_reference] ? inputs[hdr_reference] : frames[hdr_reference], output);
 }
 

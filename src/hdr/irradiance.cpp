@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr const char* function = "qz_lx_irradiance_map_creation";
-
 // Ratios of exposures have 8 bits of fraction.
 constexpr int ratio_bits = 8;
 constexpr int unit_ratio = 1 << ratio_bits;
@@ -101,7 +99,8 @@ ruk_status blend_in(const exposure& frame, int t, int ratio, rgb_planes<uint16_t
   for (const plane<uint16_t> channel : {map.r, map.g, map.b}) {
     const ruk_status status = ruk_mul_c_16u_c1_sfs(channel.data, channel.step, ratio, channel.data,
                                                    channel.step, channel.size(), ratio_bits);
-    LX_CHECK_AS(function, status == rukStsNoErr, status, QZ_LX_CHROMA, "Multiplication failed.");
+    LX_CHECK(status == rukStsNoErr, status, QZ_LX_CHROMA.as("qz_lx_irradiance_map_creation"),
+             "Multiplication failed.");
   }
   if (t == 1) dump(map, "irradiance_map_16bit_1", "irradiance_map_8bit_1");
   for (int c = 0; c < 3; c++) {

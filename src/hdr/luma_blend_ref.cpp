@@ -22,13 +22,13 @@ struct burst_pyramids {
 
 ruk_status build(std::span<const qz_frame, 3> inputs, int levels, int kernel_size,
                  burst_pyramids& out) {
-  constexpr const char* function = "qz_lx_luma_blend";
+  constexpr log_source source = QZ_LX_LUMA_BLEND_ENGINE_CPU.as("qz_lx_luma_blend");
   const pyramid_layout layout = pyramid_kernel(kernel_size).layout;
   out.extent = pyramid_extent(luma_of(inputs[0]).size(), levels, layout);
   for (int i = 0; i < 2; i++) {
     out.lumas[i] = alloc_pyramid_frame(luma_of(inputs[i]).size(), levels, layout);
-    LX_CHECK_AS("qz_lx_weights_compute", out.lumas[i], rukStsMemAllocErr,
-                QZ_LX_LUMA_BLEND_ENGINE_CPU, "Allocation failed.");
+    LX_CHECK(out.lumas[i], rukStsMemAllocErr,
+             QZ_LX_LUMA_BLEND_ENGINE_CPU.as("qz_lx_weights_compute"), "Allocation failed.");
     const ruk_status status =
         qz_lx_build_gaussian_pyramid(inputs[i], levels, kernel_size, 0, *out.lumas[i]);
     if (status != rukStsNoErr) return status;
@@ -36,12 +36,10 @@ ruk_status build(std::span<const qz_frame, 3> inputs, int levels, int kernel_siz
   for (int i = 0; i < 3; i++) {
     out.details[i] =
         alloc_pyramid_frame(luma_of(inputs[i]).size(), levels, layout, qz_frame_format_raw16);
-    LX_CHECK_AS(function, out.details[i], rukStsMemAllocErr, QZ_LX_LUMA_BLEND_ENGINE_CPU,
-                "Allocation failed.");
+    LX_CHECK(out.details[i], rukStsMemAllocErr, source, "Allocation failed.");
     const ruk_status status =
         qz_lx_build_laplacian_pyramid(inputs[i], levels, kernel_size, *out.details[i]);
-    LX_CHECK_AS(function, status == rukStsNoErr, status, QZ_LX_LUMA_BLEND_ENGINE_CPU,
-                "Building Laplacian pyramid failed.");
+    LX_CHECK(status == rukStsNoErr, status, source, "Building Laplacian pyramid failed.");
   }
   return rukStsNoErr;
 }

@@ -73,6 +73,6 @@ tone_luts build_tone_luts(const uint16_t* table, uint32_t count, log_source call
   if (const auto forward = qz_lx_lut_from_table(table, count)) {
     return {*forward, qz_lx_lut_invert(*forward)};
   }
-  LX_LOG_FOR(caller, ERROR, "%30s: Using default gamma!!!\n", caller.function);
+  LX_LOG(ERROR, caller, "%30s: Using default gamma!!!\n", caller.function);
   return {qz_lx_lut_gamma_bt709(), qz_lx_lut_inverse_gamma_bt709()};
 }

@@ -2,8 +2,7 @@
 #include "isp/fw_args.h"
 
 void qz_lx_fw_args::complain(const char* function, const char* text) const {
-  const log_source source = {texts.module, function};
-  if (text) LX_LOG_FOR(source, ERROR, "%s", text);
+  if (text) LX_LOG(ERROR, texts.module.as(function), "%s", text);
 }
 
 bool qz_lx_fw_args::allocate(const qz_lx_context& ctx) {

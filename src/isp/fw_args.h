@@ -46,7 +46,7 @@ using byte_indexed = replicated_table<256>;
 
 // How a family tells of its failures; null says nothing.
 struct fw_texts {
-  const char* module = nullptr;
+  log_source module = {};
   // The functions in whose names it speaks.
   const char* allocate = nullptr;
   const char* hand_over = nullptr;

@@ -24,12 +24,12 @@ class firmware_run {
  public:
   firmware_run(const char* function, const qz_lx_acc_api& acc, qz_lx_fw_args& args, qz_lx_fw_id id,
                qz_lx_fw_slot& slot)
-      : source{"QZ_LX_FW_INIT", function}, acc(acc), args(args), id(id), slot(slot) {}
+      : source(QZ_LX_FW_INIT.as(function)), acc(acc), args(args), id(id), slot(slot) {}
 
   int start() {
-    LX_CHECK_FOR(source, id < qz_lx_fw_count, -1,
-                 "Execution of an unknown firmware (num = %d) requested", id);
-    LX_CHECK_FOR(source, slot.open(acc, id), -1, "Failed to open firmware %s", name());
+    LX_CHECK(id < qz_lx_fw_count, -1, source,
+             "Execution of an unknown firmware (num = %d) requested", id);
+    LX_CHECK(slot.open(acc, id), -1, source, "Failed to open firmware %s", name());
     lap("open_firmware    ");
     const int status = load_and_start();
     return status < 0 && !end() ? -1 : status;
@@ -37,7 +37,7 @@ class firmware_run {
 
   int wait() {
     const int status = acc.wait_for_firmware(acc.isp, slot.handle());
-    if (status < 0) LX_LOG_FOR(source, ERROR, "Failed while waiting on firmware %d execution.", id);
+    if (status < 0) LX_LOG(ERROR, source, "Failed while waiting on firmware %d execution.", id);
     lap("wait_for_firmware    ");
     return end() ? std::min(status, 0) : -1;
   }
@@ -45,23 +45,23 @@ class firmware_run {
  private:
   int load_and_start() {
     int status = slot.load();
-    LX_CHECK_FOR(source, status >= 0, status, "Failed to load firmware %s", name());
+    LX_CHECK(status >= 0, status, source, "Failed to load firmware %s", name());
     lap("load_firmware    ");
     status = id < qz_lx_fw_warping_em ? args.hand_over(acc, slot.handle()) : 0;
-    LX_CHECK_FOR(source, status == 0, std::min(status, -1),
-                 "Failed to set mapped firmware arguments for %s", name());
+    LX_CHECK(status == 0, std::min(status, -1), source,
+             "Failed to set mapped firmware arguments for %s", name());
     lap("set_mapped_args    ");
     status = acc.start_firmware(acc.isp, slot.handle());
-    LX_CHECK_FOR(source, status >= 0, status, "Failed to start firmware %d execution", id);
+    LX_CHECK(status >= 0, status, source, "Failed to start firmware %d execution", id);
     lap("start_firmware    ");
     return 0;
   }
 
   bool end() {
     const bool released = id >= qz_lx_fw_warping_em || args.release() == 0;
-    if (!released) LX_LOG_FOR(source, ERROR, "Failed to release args %d", id);
+    if (!released) LX_LOG(ERROR, source, "Failed to release args %d", id);
     lap("release_mapped_args    ");
-    LX_CHECK_FOR(source, slot.unload() >= 0, false, "Failed to unload firmware %d", id);
+    LX_CHECK(slot.unload() >= 0, false, source, "Failed to unload firmware %d", id);
     lap("unload_firmware    ");
     return released;
   }

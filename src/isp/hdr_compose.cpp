@@ -17,11 +17,11 @@
 #include "util/planar_image.h"
 #include "util/warp_descr.h"
 
-#define REQUIRE(condition, ...) LX_CHECK_FOR(story, condition, false, __VA_ARGS__)
+#define REQUIRE(condition, ...) LX_CHECK(condition, false, story, __VA_ARGS__)
 
 namespace {
 
-constexpr log_source story = {"QZ_LX_HDR_V2", "compose_hdr_frame"};
+constexpr log_source story = QZ_LX_HDR_V2.as("compose_hdr_frame");
 
 void dump(hdr_dump bit, const qz_frame& frame, const char* name, int index) {
   if (wanted(bit)) qz_lx_log_ppm_frame(frame, {"%s_%02d", name, index + 1});
@@ -194,7 +194,7 @@ bool composition::align(int pair) {
                                pairs.motions) == 0) {
     REQUIRE(pipeline.fallback_engines[pair].process() == 0, "Fallback processing failed.");
   } else {
-    LX_LOG_FOR(story, ERROR, "Alignment estimation for the %s frame failed.", ordinal(pair));
+    LX_LOG(ERROR, story, "Alignment estimation for the %s frame failed.", ordinal(pair));
     frames[k] = frames[hdr_reference];
     qz_lx_motion_set_identity(pairs.motions[k]);
     pipeline.rejected[pair] = 1;
@@ -302,14 +302,14 @@ void compose_hdr_frame(const qz_lx_hdr_instance& instance, const hdr_frames& inp
                        const hdr_frames& post_views, unit_frame& result, qz_frame& output,
                        const qz_frame* irradiance) {
   hdr_pipeline* const pipeline = instance.pipeline;
-  if (!pipeline) LX_LOG_FOR(story, ERROR, "HDR is not initialized.");
+  if (!pipeline) LX_LOG(ERROR, story, "HDR is not initialized.");
   if (pipeline &&
       composition(*pipeline, instance.config, post_views, result).run(inputs, irradiance)) {
-    LX_LOG_FOR(story, INFO, "HDR done!");
+    LX_LOG(INFO, story, "HDR done!");
     if (result.is_allocated()) copy_centre(result.frame, output);
     return;
   }
-  LX_LOG_FOR(story, INFO, "HDR fallback!");
+  LX_LOG(INFO, story, "HDR fallback!");
   const qz_frame& reference = inputs[hdr_reference];
   const bool is_larger = reference.width > output.width || reference.height > output.height;
   is_larger ? copy_centre(reference, output) : copy_reference(reference, output);

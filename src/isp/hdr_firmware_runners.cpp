@@ -8,7 +8,7 @@ int run(const char* function, hdr_pipeline& pipeline, firmware<Params>& program,
         const char* stalled) {
   stopwatch watch;
   if (qz_lx_run_isp_firmware(*pipeline.ctx->acc, program.args, id, program.slot) < 0) return -1;
-  LX_CHECK_AS(function, program.args.header().completed != 0, -1, QZ_LX_HDR_V2, "%s", stalled);
+  LX_CHECK(program.args.header().completed != 0, -1, QZ_LX_HDR_V2.as(function), "%s", stalled);
   watch.lap("run_isp_firmware", 1);
   return 0;
 }
@@ -29,8 +29,8 @@ int wait_for_multires(const char* function, hdr_pipeline& pipeline, int stage_nu
   stopwatch watch;
   if (qz_lx_wait_for_isp_firmware(*pipeline.ctx->acc, args, qz_lx_fw_multires, slot) < 0) return -1;
   watch.lap("wait_for_isp_firmware", stage_number);
-  LX_CHECK_AS(function, args.header().completed != 0, -1, QZ_LX_HDR_V2,
-              "Multiresolution firmware stalled");
+  LX_CHECK(args.header().completed != 0, -1, QZ_LX_HDR_V2.as(function),
+           "Multiresolution firmware stalled");
   return 0;
 }
 

@@ -4,7 +4,7 @@
 #include "isp/unit_warp_engine.h"
 #include "registration/warp_engine.h"
 
-#define REQUIRE(condition, ...) LX_CHECK_AS("hdr_init", condition, {}, QZ_LX_HDR_V2, __VA_ARGS__)
+#define REQUIRE(condition, ...) LX_CHECK(condition, {}, QZ_LX_HDR_V2.as("hdr_init"), __VA_ARGS__)
 
 namespace {
 
@@ -114,16 +114,16 @@ bool hdr_pipeline::create_fallback_engines() {
 }
 
 bool hdr_pipeline::create_warp_engines() {
-  const log_source source = {"QZ_LX_HDR_V2", on_unit ? "hdr_init_qve" : "hdr_init_ref"};
+  const log_source source = QZ_LX_HDR_V2.as(on_unit ? "hdr_init_qve" : "hdr_init_ref");
   for (int pair = 0; pair < hdr_pair_count; pair++) {
     const device_frame* const frame = &frames[other_frames[pair]];
     const qz_lx_motion* const motion = &pairs.motions[other_frames[pair]];
     owned_engine& engine = warp_engines[pair];
     engine = on_unit ? qz_lx_warp_create_qve(ctx, frame, &padded, motion)
                      : qz_lx_warp_create_ref(ctx, frame, frame, motion, warp_config);
-    LX_CHECK_FOR(source, engine, false, "Failed to create %s warping engine.", ordinal(pair));
-    LX_CHECK_FOR(source, engine.init() == QZ_LX_ERR_NONE, false,
-                 "Failed to initialize %s warping engine.", ordinal(pair));
+    LX_CHECK(engine, false, source, "Failed to create %s warping engine.", ordinal(pair));
+    LX_CHECK(engine.init() == QZ_LX_ERR_NONE, false, source,
+             "Failed to initialize %s warping engine.", ordinal(pair));
   }
   return true;
 }

@@ -22,12 +22,11 @@ int qz_lx_hdr_multires_run_no_acc(hdr_pipeline&, int levels, std::span<const pyr
 }
 
 bool deghost(const qz_frame& reference_frame, std::span<const deghost_job> jobs,
-             const char* runner) {
+             log_source runner) {
   const owned_frame reference = qz_convert_frame(reference_frame, qz_frame_format_yuv420);
   const owned_frame other = planar_like(reference_frame);
   const owned_frame result = planar_like(reference_frame);
-  LX_CHECK_AS(runner, reference && other && result, false, QZ_LX_HDR_V2,
-              "YUV420 deghost frames allocation failed");
+  LX_CHECK(reference && other && result, false, runner, "YUV420 deghost frames allocation failed");
   return std::ranges::all_of(jobs, [&](const deghost_job& job) {
     return convert_nv12_to_yuv420(&job.aligned, other.get()) == 0 &&
            qz_lx_deghost_selection_blend(planes_of(*reference), planes_of(*other),
@@ -38,7 +37,7 @@ bool deghost(const qz_frame& reference_frame, std::span<const deghost_job> jobs,
 
 int qz_lx_hdr_deghosting_run_no_acc(hdr_pipeline&, const device_frame& reference,
                                     std::span<const deghost_job> jobs) {
-  LX_CHECK(deghost(reference, jobs, __func__), -1, QZ_LX_HDR_V2,
+  LX_CHECK(deghost(reference, jobs, QZ_LX_HDR_V2.as(__func__)), -1, QZ_LX_HDR_V2,
            "Failed to compute deghosting output");
   return 0;
 }
@@ -52,29 +51,28 @@ int qz_lx_hdr_lumaproc_run_no_acc(hdr_pipeline&, const lumaproc_job& job) {
   return 0;
 }
 
-bool blend_chroma(const chromaproc_job& job, const char* runner) {
-  const log_source source = {"QZ_LX_HDR_V2", runner};
+bool blend_chroma(const chromaproc_job& job, log_source runner) {
   owned_frame owners[hdr_frame_count];
   hdr_frames inputs;
   for (int k = 0; k < hdr_frame_count; k++) {
     owners[k] = planar_like(job.inputs[k]);
-    LX_CHECK_FOR(source, owners[k], false, "YUV420 chromaproc input allocation failed.");
+    LX_CHECK(owners[k], false, runner, "YUV420 chromaproc input allocation failed.");
     inputs[k] = *owners[k];
-    LX_CHECK_FOR(source, convert_nv12_to_yuv420(&job.inputs[k], &inputs[k]) == 0, false,
-                 "Conversion of input frames failed.");
+    LX_CHECK(convert_nv12_to_yuv420(&job.inputs[k], &inputs[k]) == 0, false, runner,
+             "Conversion of input frames failed.");
   }
   const owned_frame result = planar_like(job.output);
-  LX_CHECK_FOR(source, result, false, "YUV420 chromaproc output allocation failed.");
-  LX_CHECK_FOR(
-      source, qz_lx_chroma_blend(inputs, luma_of(job.output), *result, job.segments, job.tone) == 0,
-      false, "Chroma blending failed.");
-  LX_CHECK_FOR(source, convert_nv12_to_yuv420(result.get(), &job.output) == 0, false,
-               "Conversion of output frame failed.");
+  LX_CHECK(result, false, runner, "YUV420 chromaproc output allocation failed.");
+  LX_CHECK(qz_lx_chroma_blend(inputs, luma_of(job.output), *result, job.segments, job.tone) == 0,
+           false, runner, "Chroma blending failed.");
+  LX_CHECK(convert_nv12_to_yuv420(result.get(), &job.output) == 0, false, runner,
+           "Conversion of output frame failed.");
   return true;
 }
 
 int qz_lx_hdr_chromaproc_run_no_acc(hdr_pipeline&, const chromaproc_job& job) {
-  LX_CHECK(blend_chroma(job, __func__), -1, QZ_LX_HDR_V2, "Failed to compute chromaproc output.");
+  LX_CHECK(blend_chroma(job, QZ_LX_HDR_V2.as(__func__)), -1, QZ_LX_HDR_V2,
+           "Failed to compute chromaproc output.");
   return 0;
 }
 

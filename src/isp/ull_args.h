@@ -8,7 +8,7 @@
 #include "ull/sce_ref.h"
 
 // The texts of either family, in the names of its own functions.
-constexpr fw_texts ull_fw_texts(const char* module, const char* allocate, const char* hand_over,
+constexpr fw_texts ull_fw_texts(log_source module, const char* allocate, const char* hand_over,
                                 const char* release) {
   return {.module = module,
           .allocate = allocate,
@@ -25,7 +25,7 @@ constexpr fw_texts ull_fw_texts(const char* module, const char* allocate, const 
 struct mfnr_fw_params {
   static constexpr int most_frames = 3;
   static constexpr fw_texts texts =
-      ull_fw_texts("QZ_LX_LOGGER", "fw_init_alloc_args_mfnr", "fw_init_set_mapped_args_mfnr",
+      ull_fw_texts(QZ_LX_LOGGER, "fw_init_alloc_args_mfnr", "fw_init_set_mapped_args_mfnr",
                    "fw_init_release_mapped_args_mfnr");
   struct tables {
     // By a quarter of the variance: what the filter of a single frame keeps, of 2^14.
@@ -61,7 +61,7 @@ struct mfnr_fw_params {
 
 struct sce_fw_params {
   static constexpr fw_texts texts =
-      ull_fw_texts("QZ_LX_FW_INIT_SCE", "fw_init_alloc_args_sce", "fw_init_set_mapped_args_sce",
+      ull_fw_texts(QZ_LX_FW_INIT_SCE, "fw_init_alloc_args_sce", "fw_init_set_mapped_args_sce",
                    "fw_init_release_mapped_args_sce");
   struct tables {
     byte_indexed gce_curve, gce_gain, reciprocal;

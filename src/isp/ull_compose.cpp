@@ -28,7 +28,7 @@ struct ull_unit {
 
 namespace {
 
-constexpr log_source story = {"QZ_LX_ULL_QVE", "ull_compose"};
+constexpr log_source story = QZ_LX_ULL_QVE.as("ull_compose");
 constexpr ruk_size sce_scratch_size = {384, 232};
 
 std::optional<qz_frame> sce_scratch_in(const unit_frame& room) {
@@ -78,9 +78,9 @@ qz_lx_err composition::run(stopwatch& watch) {
   align();
   order_frames();
   if (const qz_lx_err failure = map_frames()) return failure;
-  LX_LOG_FOR(story, TRACE, "num_aligned_frames(%d), base_ix(%d), mfnr_ix(%d)", n_aligned,
-             base_position, mfnr_ix);
-  LX_CHECK_FOR(story, warp(), QZ_LX_ERR_PROCESSING, "Warping of input frames failed.");
+  LX_LOG(TRACE, story, "num_aligned_frames(%d), base_ix(%d), mfnr_ix(%d)", n_aligned, base_position,
+         mfnr_ix);
+  LX_CHECK(warp(), QZ_LX_ERR_PROCESSING, story, "Warping of input frames failed.");
   watch.lap("ImReg    ", 1);
   qz_frame warped[most_frames];
   for (int position = 0; position < call.count; position++)
@@ -96,8 +96,8 @@ qz_lx_err composition::run(stopwatch& watch) {
 // A frame is ignored if its motion is not found, or is one that the unit cannot warp.
 void composition::align() {
   if (config.frames_to_ignore) {
-    LX_LOG_FOR(story, TRACE,
-               "List of frames to ignore provided, assuming input frames are already registered");
+    LX_LOG(TRACE, story,
+           "List of frames to ignore provided, assuming input frames are already registered");
     std::copy_n(config.frames_to_ignore, call.count, ignored);
     return;
   }
@@ -121,10 +121,10 @@ void composition::order_frames() {
   int back = call.count;
   for (int i = 0; i < call.count; i++) {
     const int position = ignored[i] ? --back : n_aligned++;
-    LX_LOG_FOR(story, TRACE,
-               ignored[i] ? "Alignment estimation failed for frame %d, %p"
-                          : "Alignment estimation succeded for frame %d, %p",
-               i, call.in[i].data);
+    LX_LOG(TRACE, story,
+           ignored[i] ? "Alignment estimation failed for frame %d, %p"
+                      : "Alignment estimation succeded for frame %d, %p",
+           i, call.in[i].data);
     input_at[position] = i;
     frames[position].frame = call.in[i];
     if (i == base_index) base_position = position;
@@ -133,14 +133,13 @@ void composition::order_frames() {
 }
 
 qz_lx_err composition::map_frames() {
-  LX_CHECK_FOR(
-      story, mfnr_ix < call.count || frames[mfnr_ix].allocate(unit.ctx, unit.size, call.in->stride),
-      QZ_LX_ERR_NO_MEMORY, "Out of memory");
+  LX_CHECK(mfnr_ix < call.count || frames[mfnr_ix].allocate(unit.ctx, unit.size, call.in->stride),
+           QZ_LX_ERR_NO_MEMORY, story, "Out of memory");
   for (unit_frame& frame : std::span(frames, std::max(call.count, mfnr_ix + 1))) {
     const int status = frame.map(*unit.ctx->acc);
-    LX_CHECK_FOR(story, status == 0, qz_lx_err(status), "Mapping firmware arguments failed.");
-    LX_LOG_FOR(story, TRACE, "Frame %p mapped on addr %p", frame.frame.data,
-               reinterpret_cast<void*>(uintptr_t(frame.view().address)));
+    LX_CHECK(status == 0, qz_lx_err(status), story, "Mapping firmware arguments failed.");
+    LX_LOG(TRACE, story, "Frame %p mapped on addr %p", frame.frame.data,
+           reinterpret_cast<void*>(uintptr_t(frame.view().address)));
   }
   return QZ_LX_ERR_NONE;
 }
@@ -168,7 +167,7 @@ qz_lx_err composition::merge(const mfnr_params& params) {
   const qz_lx_algo_status status =
       qz_lx_ull_mfnr_run(*unit.ctx, params, {merged, size_t(call.count)},
                          {frames[mfnr_ix].view(), unit.warp_out.view()});
-  LX_CHECK_FOR(story, status == QZ_LX_ALGO_OK, QZ_LX_ERR_PROCESSING, "MFNR failed.");
+  LX_CHECK(status == QZ_LX_ALGO_OK, QZ_LX_ERR_PROCESSING, story, "MFNR failed.");
   return QZ_LX_ERR_NONE;
 }
 
@@ -177,13 +176,13 @@ qz_lx_err composition::enhance(qz_lx_sce_settings settings) {
   if (config.post_mode != ull_post_sce) return QZ_LX_ERR_NONE;
   const device_frame merged = frames[mfnr_ix].view();
   if (qz_lx_sce_is_scene_dark(luma_of(merged))) {
-    LX_LOG_FOR(story, INFO, "The scene is dark enough to boost SCE's GCE parameter.");
+    LX_LOG(INFO, story, "The scene is dark enough to boost SCE's GCE parameter.");
     settings.gce_p = gce_p_of_dark_scenes;
   }
   const unit_frame& room = unit.sce_scratch.is_allocated() ? unit.sce_scratch : unit.warp_out;
   const qz_lx_algo_status status =
       qz_lx_ull_sce_run(*unit.ctx, settings, merged, {base(), room.view(*sce_scratch_in(room))});
-  LX_CHECK_FOR(story, status == QZ_LX_ALGO_OK, QZ_LX_ERR_PROCESSING, "SCE failed.");
+  LX_CHECK(status == QZ_LX_ALGO_OK, QZ_LX_ERR_PROCESSING, story, "SCE failed.");
   return QZ_LX_ERR_NONE;
 }
 
@@ -194,10 +193,9 @@ qz_lx_err composition::finish(const ull_algo_params& params) const {
     return convert_nv12_to_yuv420(&frames[position].frame, &planar) == 0;
   };
   const bool needs_post_step = config.post_mode != ull_post_sce;
-  LX_CHECK_FOR(story,
-               becomes_planar(base_position) &&
-                   (!needs_post_step || mfnr_ix == base_position || becomes_planar(mfnr_ix)),
-               QZ_LX_ERR_PROCESSING, "Failed to convert input frame.");
+  LX_CHECK(becomes_planar(base_position) &&
+               (!needs_post_step || mfnr_ix == base_position || becomes_planar(mfnr_ix)),
+           QZ_LX_ERR_PROCESSING, story, "Failed to convert input frame.");
   const qz_frame result = as_planar(base());
   if (needs_post_step) {
     qz_lx_ull_sce_host(config.post_mode, params, as_planar(frames[mfnr_ix].frame), result);
@@ -215,9 +213,9 @@ qz_lx_err ull_compose(qz_lx_ull_v1_instance& instance, ull_call call,
   stopwatch whole, stage;
   if (const qz_lx_err refusal = accept_call(call, most_frames, story)) return refusal;
   ull_unit& unit = *instance.unit;
-  LX_CHECK_FOR(story, unit.ctx->acc, QZ_LX_ERR_BAD_ARGUMENT, "ACC API isn't set.");
-  LX_CHECK_FOR(story, call.out->width == unit.size.width && call.out->height == unit.size.height,
-               QZ_LX_ERR_SIZE_MISMATCH, "The frames are not of the instance's size.");
+  LX_CHECK(unit.ctx->acc, QZ_LX_ERR_BAD_ARGUMENT, story, "ACC API isn't set.");
+  LX_CHECK(call.out->width == unit.size.width && call.out->height == unit.size.height,
+           QZ_LX_ERR_SIZE_MISMATCH, story, "The frames are not of the instance's size.");
 
   std::unique_lock<std::mutex> lock;
   if (unit.ctx->extensions) lock = std::unique_lock(unit.ctx->extensions->in_use);

@@ -16,18 +16,17 @@ struct run_texts {
 template <class Params, class Fill>
 qz_lx_algo_status run(const run_texts& texts, const qz_lx_context& ctx,
                       firmware<Params> fw_extensions::*which, Fill fill) {
-  const log_source source = {"QZ_LX_ULL_ENGINES", texts.function};
-  LX_CHECK_FOR(source, ctx.extensions && (ctx.extensions->*which).args.is_handed_over(),
-               QZ_LX_ALGO_BAD_ARGUMENT, "%s firmware is not loaded.", texts.title);
+  const log_source source = QZ_LX_ULL_ENGINES.as(texts.function);
+  LX_CHECK(ctx.extensions && (ctx.extensions->*which).args.is_handed_over(),
+           QZ_LX_ALGO_BAD_ARGUMENT, source, "%s firmware is not loaded.", texts.title);
   auto& [slot, args] = ctx.extensions->*which;
   stopwatch watch;
-  LX_CHECK_FOR(source, fill(args), QZ_LX_ALGO_BAD_ARGUMENT, "Setting arguments failed!");
-  LX_LOG_FOR(source, TRACE, "Number of ROIs in the %s engine (%d)", texts.name,
-             args.block().regions());
+  LX_CHECK(fill(args), QZ_LX_ALGO_BAD_ARGUMENT, source, "Setting arguments failed!");
+  LX_LOG(TRACE, source, "Number of ROIs in the %s engine (%d)", texts.name, args.block().regions());
   // The firmware's own word decides: a run that has finished counts, whatever failed after it.
   qz_lx_run_isp_firmware_em(ctx.acc, slot);
-  LX_CHECK_FOR(source, args.header().completed == 1, QZ_LX_ALGO_FAILED, "%s firmware stalled",
-               texts.title);
+  LX_CHECK(args.header().completed == 1, QZ_LX_ALGO_FAILED, source, "%s firmware stalled",
+           texts.title);
   watch.lap(texts.timing);
   return QZ_LX_ALGO_OK;
 }

@@ -18,7 +18,7 @@ struct warp_work {
 };
 
 struct unit_warp_engine : qz_lx_engine {
-  static constexpr engine_texts texts = {"QZ_LX_WARP_ENGINE_QVE", "Failed to start firmware",
+  static constexpr engine_texts texts = {QZ_LX_WARP_ENGINE_QVE, "Failed to start firmware",
                                          "Failed while waiting for firmware"};
   const qz_lx_context* ctx;
   const device_frame* input;
@@ -56,10 +56,10 @@ qz_lx_err uninit(unit_warp_engine* engine) {
 }
 
 qz_lx_err check_run(const unit_warp_engine* engine, const char* function) {
-  const log_source source = {unit_warp_engine::texts.module, function};
-  LX_CHECK_FOR(source, engine, QZ_LX_ERR_BAD_ARGUMENT, "Arguments instance not set");
-  LX_CHECK_FOR(source, engine->ctx, QZ_LX_ERR_BAD_ARGUMENT, "LX context not set");
-  LX_CHECK_FOR(source, engine->work, QZ_LX_ERR_INTERNAL, "Engine isn't initialized.");
+  const log_source source = QZ_LX_WARP_ENGINE_QVE.as(function);
+  LX_CHECK(engine, QZ_LX_ERR_BAD_ARGUMENT, source, "Arguments instance not set");
+  LX_CHECK(engine->ctx, QZ_LX_ERR_BAD_ARGUMENT, source, "LX context not set");
+  LX_CHECK(engine->work, QZ_LX_ERR_INTERNAL, source, "Engine isn't initialized.");
   return QZ_LX_ERR_NONE;
 }
 

@@ -11,7 +11,7 @@
 struct warping_params {
   static constexpr int most_frames = 10;
   using tables = no_tables;
-  static constexpr fw_texts texts = {.module = "QZ_LX_LOGGER",
+  static constexpr fw_texts texts = {.module = QZ_LX_LOGGER,
                                      .allocate = "fw_init_alloc_args_warping",
                                      .hand_over = "fw_init_set_mapped_args_warping",
                                      .release = "fw_init_release_mapped_args_warping",

@@ -4,15 +4,14 @@
 #include "registration/warp_coords.h"
 #include "util/frame_convert.h"
 
-#define CHECK_AS(function, condition, status, message) \
-  LX_CHECK_AS(function, condition, status, QZ_LX_WARP_ENGINE_REF, message)
-#define CHECK_SET(condition, message) CHECK_AS(__func__, condition, QZ_LX_ERR_BAD_ARGUMENT, message)
+#define CHECK_SET(condition, message) \
+  LX_CHECK(condition, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF, message)
 
 namespace {
 
 struct fallback_engine : qz_lx_engine {
   static constexpr engine_texts texts = {
-      "QZ_LX_WARP_ENGINE_REF", "Failed to start warping processing",
+      QZ_LX_WARP_ENGINE_REF, "Failed to start warping processing",
       "Failed while waiting warping processing", "fallback_process"};
   const qz_lx_context* ctx;
   fallback_frames frames;
@@ -42,33 +41,33 @@ qz_lx_err qz_lx_fallback_uninit(fallback_engine* engine) {
 }
 
 // Both verdicts speak in the name of the start that has reached them.
-qz_lx_err reject(const char* start, const fallback_engine& engine) {
-  LX_LOG_AS(start, INFO, QZ_LX_WARP_ENGINE_REF, "Global motion is too large.");
+qz_lx_err reject(log_source start, const fallback_engine& engine) {
+  LX_LOG(INFO, start, "Global motion is too large.");
   qz_lx_motion_set_identity(*engine.motion);
   *engine.flag = 1;
   if (engine.config->action == fallback_leave_frames) return QZ_LX_ERR_NONE;
-  CHECK_AS(start, engine.config->action == fallback_use_base, QZ_LX_ERR_INTERNAL,
+  LX_CHECK(engine.config->action == fallback_use_base, QZ_LX_ERR_INTERNAL, start,
            "Unknown fallback action required.");
 
   const auto replace = [](const fallback_frames& it) {
     return !it.base || !it.output || qz_copy_frame(it.base, it.output) == 0;
   };
-  CHECK_AS(start, replace(engine.frames), QZ_LX_ERR_INTERNAL,
+  LX_CHECK(replace(engine.frames), QZ_LX_ERR_INTERNAL, start,
            "Failed to replace an input frame with a base frame.");
-  CHECK_AS(start, replace(engine.post_views), QZ_LX_ERR_INTERNAL,
+  LX_CHECK(replace(engine.post_views), QZ_LX_ERR_INTERNAL, start,
            "Failed to replace an input pv frame with a base pv frame.");
   return QZ_LX_ERR_NONE;
 }
 
-qz_lx_err accept(const char* start, const fallback_engine& engine) {
+qz_lx_err accept(log_source start, const fallback_engine& engine) {
   *engine.flag = 0;
   const auto pass_on = [](const fallback_frames& it) {
     if (!it.input || !it.output || it.input->data == it.output->data) return true;
     return qz_copy_frame(it.input, it.output) == 0;
   };
-  CHECK_AS(start, pass_on(engine.frames), QZ_LX_ERR_INTERNAL,
+  LX_CHECK(pass_on(engine.frames), QZ_LX_ERR_INTERNAL, start,
            "Failed to copy an input frame to an output frame.");
-  CHECK_AS(start, pass_on(engine.post_views), QZ_LX_ERR_INTERNAL,
+  LX_CHECK(pass_on(engine.post_views), QZ_LX_ERR_INTERNAL, start,
            "Failed to copy an input pv frame to an output pv frame.");
   return QZ_LX_ERR_NONE;
 }
@@ -80,7 +79,7 @@ qz_lx_err fallback_process_start(fallback_engine* engine) {
   const qz_lx_motion& motion = *engine->motion;
   const bool too_large = qz_lx_motion_exceeds_margins(width, height, motion) ||
                          !qz_lx_motion_map_block(0, 0, width, height, motion).are_finite();
-  return too_large ? reject(__func__, *engine) : accept(__func__, *engine);
+  return (too_large ? reject : accept)(QZ_LX_WARP_ENGINE_REF.as(__func__), *engine);
 }
 
 qz_lx_err fallback_process_start_qve(fallback_engine* engine) {
@@ -88,11 +87,11 @@ qz_lx_err fallback_process_start_qve(fallback_engine* engine) {
   CHECK_SET(engine->initialised, "Engine isn't initialized.");
   const auto [width, height] = luma_of(*engine->frames.input).size();
   const owned_warp_descr descr = qz_lx_warp_descr_alloc(engine->ctx, width, height);
-  CHECK_AS(__func__, descr, QZ_LX_ERR_NO_MEMORY, "Out of memory.");
+  LX_CHECK(descr, QZ_LX_ERR_NO_MEMORY, QZ_LX_WARP_ENGINE_REF, "Out of memory.");
   const int variant = qz_lx_warp_fw_variant(engine->ctx->acc, engine->config->mode);
   const bool too_large = qz_lx_calc_warp_coords(
       *descr, {width, height}, qz_lx_warp_margins(width, height), *engine->motion, variant);
-  return too_large ? reject(__func__, *engine) : accept(__func__, *engine);
+  return (too_large ? reject : accept)(QZ_LX_WARP_ENGINE_REF.as(__func__), *engine);
 }
 
 }  // namespace

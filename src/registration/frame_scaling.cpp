@@ -11,10 +11,10 @@
 #include "util/resize_plane.h"
 
 #define CHECK_AT(line, condition, status, ...) \
-  LX_CHECK_AT(__func__, line, condition, status, QZ_LX_WARP_ENGINE_REF, __VA_ARGS__)
-#define TRACE_ENTRY(line) LX_LOG_AT(__func__, line, TRACE, QZ_LX_WARP_ENGINE_REF, "{ %s", __func__)
+  LX_CHECK_AT(line, condition, status, QZ_LX_WARP_ENGINE_REF, __VA_ARGS__)
+#define TRACE_ENTRY(line) LX_LOG_AT(line, TRACE, QZ_LX_WARP_ENGINE_REF, "{ %s", __func__)
 #define TRACE_EXIT(line) \
-  LX_LOG_AT(__func__, line, TRACE, QZ_LX_WARP_ENGINE_REF, "  %s : %d }", __func__, line)
+  LX_LOG_AT(line, TRACE, QZ_LX_WARP_ENGINE_REF, "  %s : %d }", __func__, line)
 
 namespace {
 
@@ -105,7 +105,7 @@ int qz_lx_scale_qz_frame(const qz_frame* src, const qz_frame* dst, uint32_t inte
       CHECK_AT(3327, scale_channel(1) && scale_channel(2), 1, "Failed to scale plane.");
       return 0;
     default:
-      LX_LOG_AT(__func__, 3337, ERROR, QZ_LX_WARP_ENGINE_REF, "Unsupported frame format.");
+      LX_LOG_AT(3337, ERROR, QZ_LX_WARP_ENGINE_REF, "Unsupported frame format.");
       return 3;
   }
 }

@@ -57,29 +57,29 @@ bool is_complete(const qz_lx_planar_image& image) {
 
 qz_lx_algo_status scale_frame_gdc(const qz_lx_planar_image& src, qz_lx_planar_image& dst,
                                   int32_t interpolation, int32_t gdc_model) {
-  LX_LOG_AT(__func__, 2756, TRACE, QZ_LX_WARP_ENGINE_REF, "{ %s", __func__);
-  LX_CHECK_AT(__func__, 2768, src.type == dst.type, QZ_LX_ALGO_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
+  LX_LOG_AT(2756, TRACE, QZ_LX_WARP_ENGINE_REF, "{ %s", __func__);
+  LX_CHECK_AT(2768, src.type == dst.type, QZ_LX_ALGO_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
               "Formats of input and output frame differs!");
-  LX_CHECK_AT(__func__, 2775, src.type == qz_lx_planar_yuv420 || src.type == qz_lx_planar_nv12,
+  LX_CHECK_AT(2775, src.type == qz_lx_planar_yuv420 || src.type == qz_lx_planar_nv12,
               QZ_LX_ALGO_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
               "Frame format for gdc scaling unsupported!");
-  LX_CHECK_AT("get_scaled_pixel_gdc", 2644,
-              interpolation != qz_lx_scale_interp_lookup || gdc_model == 2, QZ_LX_ALGO_FAILED,
-              QZ_LX_WARP_ENGINE_REF, "Invalid interpolation type for gdc!");
-  LX_CHECK_AT("get_scaled_pixel_gdc", 2714,
-              interpolation >= 0 && interpolation <= qz_lx_scale_interp_bicubic, QZ_LX_ALGO_FAILED,
-              QZ_LX_WARP_ENGINE_REF, "Invalid interpolation type for gdc!");
+  LX_CHECK_AT(2644, interpolation != qz_lx_scale_interp_lookup || gdc_model == 2, QZ_LX_ALGO_FAILED,
+              QZ_LX_WARP_ENGINE_REF.as("get_scaled_pixel_gdc"),
+              "Invalid interpolation type for gdc!");
+  LX_CHECK_AT(2714, interpolation >= 0 && interpolation <= qz_lx_scale_interp_bicubic,
+              QZ_LX_ALGO_FAILED, QZ_LX_WARP_ENGINE_REF.as("get_scaled_pixel_gdc"),
+              "Invalid interpolation type for gdc!");
   LX_CHECK(is_complete(src) && is_complete(dst), QZ_LX_ALGO_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
            "Invalid input args!");
 
   const owned_planar_image from = qz_lx_planar_image_clone(src, qz_lx_planar_yuv420);
   const owned_planar_image to(qz_lx_planar_image_alloc(dst.width, dst.height, qz_lx_planar_yuv420));
-  LX_CHECK_AT(__func__, 2784, from && to, QZ_LX_ALGO_NO_MEMORY, QZ_LX_WARP_ENGINE_REF,
+  LX_CHECK_AT(2784, from && to, QZ_LX_ALGO_NO_MEMORY, QZ_LX_WARP_ENGINE_REF,
               "Conversion frames could not be allocated!");
   const gdc_precision precision = gdc_model == 1 ? gdc_v1 : gdc_v2;
   const qz_lx_gdc_coeff_table table = table_for(interpolation, precision);
   scale_picture(planes_of(*from), planes_of(*to), {precision, interpolation, &table});
   qz_lx_planar_image_convert(to.get(), &dst);
-  LX_LOG_AT(__func__, 2857, TRACE, QZ_LX_WARP_ENGINE_REF, "  %s : %d }", __func__, 2857);
+  LX_LOG_AT(2857, TRACE, QZ_LX_WARP_ENGINE_REF, "  %s : %d }", __func__, 2857);
   return QZ_LX_ALGO_OK;
 }

@@ -117,7 +117,7 @@ overrun overrun_of(plane<const uint8_t> src, gdc_position at, const gdc_sampler&
 }
 
 #define CHECK_PIXEL(line, condition, message) \
-  LX_CHECK_AT(__func__, line, condition, std::nullopt, QZ_LX_WARP_ENGINE_REF, message)
+  LX_CHECK_AT(line, condition, std::nullopt, QZ_LX_WARP_ENGINE_REF, message)
 
 // Version 1 ---------------------------------------------------------------------------------------
 
@@ -135,10 +135,9 @@ std::optional<uint8_t> get_pixel_gdc_v1(plane<const uint8_t> src, gdc_position a
 
 constexpr int v2_pixel = gdc_v2.fractions();
 constexpr int woi_samples = 2048;
-constexpr char check_name[] = "check_tetragon_coords_gdc_v2";
+constexpr log_source check = QZ_LX_WARP_ENGINE_REF.as("check_tetragon_coords_gdc_v2");
 
-#define CHECK_TETRAGON(line, condition, message) \
-  LX_CHECK_AT(check_name, line, condition, false, QZ_LX_WARP_ENGINE_REF, message)
+#define CHECK_TETRAGON(line, condition, message) LX_CHECK_AT(line, condition, false, check, message)
 
 // The limits of the unit, for a tetragon that is relative to the origin of its window.
 class tetragon_check {
@@ -164,9 +163,8 @@ class tetragon_check {
     const int step_y = y.descent() / block_height;
     const int delta_x = x.transposed().descent() / block_width;
     const int delta_y = y.transposed().descent() / block_width;
-    LX_LOG_AT(check_name, 1746, DEBUG, QZ_LX_WARP_ENGINE_REF,
-              "max_stepx=%d max_stepy=%d max_deltax=%d max_deltay=%d", step_x, step_y, delta_x,
-              delta_y);
+    LX_LOG_AT(1746, DEBUG, check, "max_stepx=%d max_stepy=%d max_deltax=%d max_deltay=%d", step_x,
+              step_y, delta_x, delta_y);
     const int apart = std::max(pairs_rows() * step_x + pairs_columns() * delta_x,
                                pairs_rows() * step_y + pairs_columns() * delta_y);
     CHECK_TETRAGON(1776, allows(apart), "Coordinates not allowed with selected performance point!");
@@ -189,8 +187,7 @@ class tetragon_check {
   bool lines_fit() const {
     const int woi_width = (farthest(x) + taps + 63) & -64;
     const int woi_height = woi_samples / power_of_two_from(woi_width);
-    LX_LOG_AT(check_name, 1793, DEBUG, QZ_LX_WARP_ENGINE_REF, "woix = %d , woiy = %d", woi_width,
-              woi_height);
+    LX_LOG_AT(1793, DEBUG, check, "woix = %d , woiy = %d", woi_width, woi_height);
     CHECK_TETRAGON(1796, woi_height >= 1 && woi_height <= 32, "WOI not configured properly!");
     if (pairs_rows()) {
       CHECK_TETRAGON(1820, !x.edges_spread(),
@@ -271,8 +268,7 @@ std::optional<uint8_t> get_pixel_gdc_v2(plane<const uint8_t> src, gdc_position a
       CHECK_PIXEL(2026, outside != overrun::column, beyond_columns);
       break;
     default:
-      LX_LOG_AT(__func__, 2053, ERROR, QZ_LX_WARP_ENGINE_REF,
-                "Invalid invalid interpolation type!");
+      LX_LOG_AT(2053, ERROR, QZ_LX_WARP_ENGINE_REF, "Invalid invalid interpolation type!");
       return {};
   }
   return sampler(src, at);
@@ -302,22 +298,21 @@ ruk_status qz_frame_yuv420_copy_with_border(const qz_frame& src, owned_frame& ou
                              : copy(ruk_copy_const_border_8u_c1, 0));
   }
   const bool copied = status.get() == rukStsNoErr;
-  LX_CHECK_AT(__func__, 2522, copied || !replicates, status.get(), QZ_LX_WARP_ENGINE_REF,
+  LX_CHECK_AT(2522, copied || !replicates, status.get(), QZ_LX_WARP_ENGINE_REF,
               "Copy of planes failed.");
-  LX_CHECK_AT(__func__, 2534, copied, status.get(), QZ_LX_WARP_ENGINE_REF,
-              "Copy of planes failed.");
+  LX_CHECK_AT(2534, copied, status.get(), QZ_LX_WARP_ENGINE_REF, "Copy of planes failed.");
   out = std::move(padded);
   return rukStsNoErr;
 }
 
 int warp_block_gdc_v1(plane<const uint8_t> src, plane<uint8_t> dst, const qz_lx_warp_descr& nodes,
                       int shift) {
-  const char* const name = __func__;
+  const log_source caller = QZ_LX_WARP_ENGINE_REF.as(__func__);
   return each_block(nodes, shift, [&](const block& it) {
     const gdc_position origin = it.source.origin(1 << v1_node_bits, 1 << v1_node_bits);
     const tetragon relative = it.source.from(origin);
-    LX_LOG_AT(name, 1440, DEBUG, QZ_LX_WARP_ENGINE_REF, relative_heading, it.column, it.row);
-    LX_LOG_AT(name, 1442, DEBUG, QZ_LX_WARP_ENGINE_REF, relative_corners, CORNERS_OF(relative));
+    LX_LOG_AT(1440, DEBUG, caller, relative_heading, it.column, it.row);
+    LX_LOG_AT(1442, DEBUG, caller, relative_corners, CORNERS_OF(relative));
     // The unit has no sign: what lies before the origin wraps to far beyond the source.
     return it.draw(dst, [&](int i, int j) {
       return get_pixel_gdc_v1(src, {origin.x + (uint32_t(relative.x.blend(i, j)) >> blend_bits),
@@ -328,18 +323,18 @@ int warp_block_gdc_v1(plane<const uint8_t> src, plane<uint8_t> dst, const qz_lx_
 
 int warp_plane_gdc_v2(plane<const uint8_t> src, plane<uint8_t> dst, const qz_lx_warp_descr& nodes,
                       int shift, const gdc_v2_config& config) {
-  const char* const name = __func__;
+  const log_source caller = QZ_LX_WARP_ENGINE_REF.as(__func__);
   const gdc_sampler sampler = {gdc_v2, config.interpolation, config.table};
   return each_block(nodes, shift, [&](const block& it) {
     const tetragon& source = it.source;
     const tetragon relative = source.from(source.origin(32 * v2_pixel, v2_pixel));
     if (!tetragon_check(relative, config, sampler.taps()).passes()) return false;
-    LX_LOG_AT(name, 2155, DEBUG, QZ_LX_WARP_ENGINE_REF, relative_heading, it.column, it.row);
-    LX_LOG_AT(name, 2157, DEBUG, QZ_LX_WARP_ENGINE_REF, relative_corners, CORNERS_OF(relative));
-    LX_LOG_AT(name, 2159, DEBUG, QZ_LX_WARP_ENGINE_REF,
+    LX_LOG_AT(2155, DEBUG, caller, relative_heading, it.column, it.row);
+    LX_LOG_AT(2157, DEBUG, caller, relative_corners, CORNERS_OF(relative));
+    LX_LOG_AT(2159, DEBUG, caller,
               "Tetragon coordinates of the current block (bx, by)=(%d, %d):", it.column, it.row);
     LX_LOG_AT(
-        name, 2160, DEBUG, QZ_LX_WARP_ENGINE_REF,
+        2160, DEBUG, caller,
         "P0.y, P0.x, P1.y, P1.x, P2.y, P2.x, P3.y, P3.x  = %d , %d, %d , %d, %d , %d, %d , %d",
         CORNERS_OF(source));
     return it.draw(dst, [&](int i, int j) {

@@ -15,7 +15,7 @@ namespace {
 
 using frame_list = std::span<const qz_frame* const>;
 
-constexpr const char* entry = "qz_lx_image_registration";
+constexpr log_source entry = QZ_LX_LOGGER.as("qz_lx_image_registration");
 constexpr const char* no_planar_input = "Failed to convert (%d). input frame format to YUV420.";
 constexpr const char* no_nv12_output = "Failed to convert (%d). output frame format to NV12";
 
@@ -37,13 +37,11 @@ qz_lx_err check_frames(frame_list inputs, frame_list outputs, ruk_size size) {
   for (int i = 0; i < std::ssize(inputs); i++) {
     const qz_frame& input = *inputs[i];
     const qz_frame& output = *outputs[i];
-    LX_CHECK_AS(entry, is_420(input), QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_LOGGER,
-                "Input frame format not supported!");
-    LX_CHECK_AS(entry, is_420(output) && covers_base(input) && covers_base(output),
-                QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_LOGGER, "Frame (%d) does not match the base frame.",
-                i);
-    LX_CHECK_AS(entry, fits_its_buffer(input) && fits_its_buffer(output), QZ_LX_ERR_NO_MEMORY,
-                QZ_LX_LOGGER, "Failed to allocate input (%d). frame container.", i);
+    LX_CHECK(is_420(input), QZ_LX_ERR_BAD_ARGUMENT, entry, "Input frame format not supported!");
+    LX_CHECK(is_420(output) && covers_base(input) && covers_base(output), QZ_LX_ERR_BAD_ARGUMENT,
+             entry, "Frame (%d) does not match the base frame.", i);
+    LX_CHECK(fits_its_buffer(input) && fits_its_buffer(output), QZ_LX_ERR_NO_MEMORY, entry,
+             "Failed to allocate input (%d). frame container.", i);
   }
   return QZ_LX_ERR_NONE;
 }
@@ -144,8 +142,8 @@ class frame_warper {
 // A frame that is not warped stays as it is, unless its output is the same bytes in another format.
 bool pass_unwarped(const qz_frame& input, const qz_frame& output, int index) {
   if (input.data != output.data || input.format == output.format) return true;
-  LX_CHECK_AS(entry, convert_nv12_to_yuv420(&input, &output) == 0, false, QZ_LX_LOGGER,
-              is_nv12(input) ? no_planar_input : no_nv12_output, index);
+  LX_CHECK(convert_nv12_to_yuv420(&input, &output) == 0, false, entry,
+           is_nv12(input) ? no_planar_input : no_nv12_output, index);
   return true;
 }
 

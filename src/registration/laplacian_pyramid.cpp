@@ -114,7 +114,7 @@ ruk_status buildLPyrI(plane<const uint8_t> source, const pyramid_kernel& kernel,
                       const pyramid_levels<int16_t>& details) {
   // The source serves as level 0, so the pages of that part of the buffer are never touched.
   const owned_plane<uint8_t> buffer(pyramid_extent(source.size(), details.depth, kernel.layout));
-  if (!buffer) LX_LOG_AS("buildPyrI", ERROR, QZ_LX_PYRAMID_ENGINE_CPU, "Allocation failed.");
+  if (!buffer) LX_LOG(ERROR, QZ_LX_PYRAMID_ENGINE_CPU.as("buildPyrI"), "Allocation failed.");
   LX_CHECK(buffer, rukStsMemAllocErr, QZ_LX_PYRAMID_ENGINE_CPU, "Building of pyramids failed");
   const pyramid_levels<uint8_t> reduced =
       kernel.levels(buffer.region(0, 0, source.width, source.height), details.depth);

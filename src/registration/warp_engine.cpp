@@ -9,17 +9,15 @@
 #include "util/frame_convert.h"
 #include "util/owned_plane.h"
 
-// All steps of a start speak in its name.
-#define CHECK_START(condition, status, message) \
-  LX_CHECK_AS("process_start", condition, status, QZ_LX_WARP_ENGINE_REF, message)
-
 namespace {
 
-constexpr const char* warp_name = "qz_lx_warp_ref";
+// All steps of a start speak in its name, but for the two warps.
+constexpr log_source start = QZ_LX_WARP_ENGINE_REF.as("process_start");
+constexpr log_source warping = QZ_LX_WARP_ENGINE_REF.as("qz_lx_warp_ref");
 constexpr int mask_radius = 8;
 
 struct warp_engine : qz_lx_engine {
-  static constexpr engine_texts texts = {"QZ_LX_WARP_ENGINE_REF",
+  static constexpr engine_texts texts = {QZ_LX_WARP_ENGINE_REF,
                                          "Failed to start warping processing",
                                          "Failed while waiting warping processing"};
   const qz_lx_context* ctx;
@@ -55,15 +53,15 @@ qz_lx_err convert(const qz_frame& from, const qz_frame& to) {
 }
 
 bool warp_by_motion(const warp_engine& engine, const qz_frame& source, const qz_frame& warped) {
-  LX_TRACE_AS(warp_name, QZ_LX_WARP_ENGINE_REF);
+  LX_TRACE(warping);
   return qz_lx_warp_host(source, engine.config.warp_model, *engine.motion, warped) == rukStsNoErr;
 }
 
 bool warp_by_nodes(const warp_engine& engine, const qz_frame& source, const qz_frame& warped) {
-  LX_TRACE_AS(warp_name, QZ_LX_WARP_ENGINE_REF);
+  LX_TRACE(warping);
   owned_frame padded;
   const ruk_status status = qz_frame_yuv420_copy_with_border(source, padded, gdc_border_replicated);
-  LX_CHECK_AS(warp_name, status == rukStsNoErr, false, QZ_LX_WARP_ENGINE_REF, "Copy frame failed.");
+  LX_CHECK(status == rukStsNoErr, false, warping, "Copy frame failed.");
   const yuv_planes from = planes_of(*padded);
   const yuv_planes to = planes_of(warped);
   int failed = 0;
@@ -75,20 +73,20 @@ bool warp_by_nodes(const warp_engine& engine, const qz_frame& source, const qz_f
 
 qz_lx_err warp_with_repeated_border(const warp_engine& engine, const qz_frame& source,
                                     const qz_frame& warped) {
-  CHECK_START(warp_by_nodes(engine, source, warped), QZ_LX_ERR_INTERNAL,
-              "Referent warping failed.");
+  LX_CHECK(warp_by_nodes(engine, source, warped), QZ_LX_ERR_INTERNAL, start,
+           "Referent warping failed.");
   return QZ_LX_ERR_NONE;
 }
 
 qz_lx_err warp_with_blended_border(const warp_engine& engine, const qz_frame& source,
                                    const qz_frame& warped) {
   const owned_plane<uint8_t> mask(source.width, source.height);
-  CHECK_START(mask, QZ_LX_ERR_NO_MEMORY, "Failed to allocate mask frame.");
+  LX_CHECK(mask, QZ_LX_ERR_NO_MEMORY, start, "Failed to allocate mask frame.");
   const ruk_point margin = engine.margins.margin;
-  CHECK_START(qz_lx_preproc_frame_border(source, margin) == rukStsNoErr, QZ_LX_ERR_INTERNAL,
-              "Preprocessing of the frame border failed.");
-  CHECK_START(warp_by_motion(engine, source, warped), QZ_LX_ERR_INTERNAL,
-              "Referent warping failed.");
+  LX_CHECK(qz_lx_preproc_frame_border(source, margin) == rukStsNoErr, QZ_LX_ERR_INTERNAL, start,
+           "Preprocessing of the frame border failed.");
+  LX_CHECK(warp_by_motion(engine, source, warped), QZ_LX_ERR_INTERNAL, start,
+           "Referent warping failed.");
 
   qz_lx_border_create_mask(luma_of(warped), mask, margin);
   const qz_lx_warp_descr& descr = *engine.descr;
@@ -96,7 +94,7 @@ qz_lx_err warp_with_blended_border(const warp_engine& engine, const qz_frame& so
                                  descr.extent_right};
   const ruk_status status =
       qz_lx_border_process(planes_of(warped), planes_of(source), mask, extents, mask_radius);
-  CHECK_START(status == rukStsNoErr, QZ_LX_ERR_INTERNAL, "Failed to process border.");
+  LX_CHECK(status == rukStsNoErr, QZ_LX_ERR_INTERNAL, start, "Failed to process border.");
   return QZ_LX_ERR_NONE;
 }
 
@@ -104,7 +102,7 @@ qz_lx_err warp_into_output(const warp_engine& engine) {
   const auto [width, height] = luma_of(*engine.input).size();
   const owned_frame source(qz_alloc_frame(width, height, qz_frame_format_yuv420));
   const owned_frame warped(qz_alloc_frame(width, height, qz_frame_format_yuv420));
-  CHECK_START(source && warped, QZ_LX_ERR_NO_MEMORY, "Failed to allocate YUV420 frame.");
+  LX_CHECK(source && warped, QZ_LX_ERR_NO_MEMORY, start, "Failed to allocate YUV420 frame.");
   if (const qz_lx_err status = convert(*engine.input, *source)) return status;
 
   const bool blends = engine.config.border_mode == warp_border_blended;
@@ -114,10 +112,10 @@ qz_lx_err warp_into_output(const warp_engine& engine) {
 }
 
 qz_lx_err process_start(const warp_engine* engine) {
-  CHECK_START(engine, QZ_LX_ERR_BAD_ARGUMENT, "Pointer to engine instance is NULL");
-  CHECK_START(engine->input && engine->output && engine->motion, QZ_LX_ERR_BAD_ARGUMENT,
-              "Input frame is NULL.");
-  CHECK_START(engine->descr, QZ_LX_ERR_INTERNAL, "Engine isn't initialized.");
+  LX_CHECK(engine, QZ_LX_ERR_BAD_ARGUMENT, start, "Pointer to engine instance is NULL");
+  LX_CHECK(engine->input && engine->output && engine->motion, QZ_LX_ERR_BAD_ARGUMENT, start,
+           "Input frame is NULL.");
+  LX_CHECK(engine->descr, QZ_LX_ERR_INTERNAL, start, "Engine isn't initialized.");
   const qz_frame& input = *engine->input;
   if (qz_lx_motion_is_identity(*engine->motion)) {
     return input.data == engine->output->data ? QZ_LX_ERR_NONE : convert(input, *engine->output);
@@ -126,13 +124,13 @@ qz_lx_err process_start(const warp_engine* engine) {
   const int variant = qz_lx_warp_fw_variant(engine->ctx->acc, engine->config.variant_mode);
   const int refused = qz_lx_calc_warp_coords(*engine->descr, {input.width, input.height},
                                              engine->margins, *engine->motion, variant);
-  CHECK_START(!refused, QZ_LX_ERR_INTERNAL, "Warping coordinates calculation failed.");
+  LX_CHECK(!refused, QZ_LX_ERR_INTERNAL, start, "Warping coordinates calculation failed.");
   return warp_into_output(*engine);
 }
 
 qz_lx_err qz_lx_warp_ref(warp_engine* engine) {
   const qz_lx_err status = process_start(engine);
-  CHECK_START(status == QZ_LX_ERR_NONE, status, "Failed to compute warping output.");
+  LX_CHECK(status == QZ_LX_ERR_NONE, status, start, "Failed to compute warping output.");
   return QZ_LX_ERR_NONE;
 }
 

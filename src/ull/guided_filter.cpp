@@ -7,19 +7,18 @@
 
 namespace {
 
-constexpr char region_filter[] = "qz_lx_guided_filter_roi";
+constexpr log_source region_filter = QZ_LX_GUIDED_FILTER.as("qz_lx_guided_filter_roi");
 
 // The last line of a filter that the kit or the memory has failed.
 qz_lx_algo_status ended_by(ruk_status failure) {
-  LX_LOG_KIT_AS(region_filter, failure, QZ_LX_GUIDED_FILTER);
+  LX_LOG_KIT(failure, region_filter);
   return failure == rukStsMemAllocErr ? QZ_LX_ALGO_NO_MEMORY : QZ_LX_ALGO_FAILED;
 }
 
 ruk_status reserve(coarse_planes& planes, ruk_size size, int radius) {
   const ruk_status status = planes.reserve(2, size, radius);
-  LX_CHECK_AS(region_filter, status != rukStsMemAllocErr, status, QZ_LX_GUIDED_FILTER,
-              "Memory allocation failed.");
-  LX_CHECK_KIT_AS(region_filter, status, QZ_LX_GUIDED_FILTER);
+  LX_CHECK(status != rukStsMemAllocErr, status, region_filter, "Memory allocation failed.");
+  LX_CHECK_KIT(status, region_filter);
   return rukStsNoErr;
 }
 
@@ -35,10 +34,10 @@ ruk_status find_coefficients(const qz_lx_guided_filter_params& params, plane<con
     return status < 0 ? status : planes.box_mean(inner(1, radii), radius);
   };
   guided_filter_moments(guide, inner(0, 0), inner(1, 0));
-  LX_CHECK_KIT_AS(region_filter, average_both(1), QZ_LX_GUIDED_FILTER);
+  LX_CHECK_KIT(average_both(1), region_filter);
   guided_filter_coefficients(inner(0, 1), inner(1, 1), std::clamp(params.epsilon >> 1, 0, 65535));
   if (params.smooth_coefficients) {
-    LX_CHECK_KIT_AS(region_filter, average_both(2), QZ_LX_GUIDED_FILTER);
+    LX_CHECK_KIT(average_both(2), region_filter);
   }
   return rukStsNoErr;
 }
@@ -71,8 +70,7 @@ class tile_filter {
       : params(params), copy(border.around(size_of(at_least(largest, least_side)))) {}
 
   qz_lx_algo_status run(plane<const uint8_t> src, ruk_rect tile, plane<uint8_t> dst) {
-    LX_CHECK_AS(region_filter, copy, ended_by(rukStsMemAllocErr), QZ_LX_GUIDED_FILTER,
-                "Memory allocation failed.");
+    LX_CHECK(copy, ended_by(rukStsMemAllocErr), region_filter, "Memory allocation failed.");
     const plane<uint8_t> in = qz_lx_get_roi<uint8_t>(src, at_least(tile, least_side), border, copy);
     return qz_lx_guided_filter_roi(params, in, dst.region(tile), scratch);
   }

@@ -20,9 +20,8 @@ using blend_loop = decltype(mfnr_blend_rows_x8);
 // The loop that brings the weights to the size of the planes, or null.
 const blend_loop* choose_blend(ruk_size size, ruk_size weights) {
   const int scale = size.width / weights.width;
-  LX_CHECK_AS("qz_lx_mfnr_blend",
-              scale == size.height / weights.height && (scale == 4 || scale == 8), nullptr,
-              QZ_LX_MFNR, "Weight planes can only be upscaled 4 or 8 times.");
+  LX_CHECK(scale == size.height / weights.height && (scale == 4 || scale == 8), nullptr,
+           QZ_LX_MFNR.as("qz_lx_mfnr_blend"), "Weight planes can only be upscaled 4 or 8 times.");
   return scale == 4 ? &mfnr_blend_rows_x4 : &mfnr_blend_rows_x8;
 }
 
@@ -52,12 +51,12 @@ void log_drawn(const dump_name& name, ruk_size size, const Draw& draw) {
   const owned_planar_image image(
       qz_lx_planar_image_alloc(size.width, size.height, qz_lx_planar_yuv420));
   if (!image) {
-    LX_LOG_AS("log_plane", WARNING, QZ_LX_MFNR, "Failed to allocate log frame.");
+    LX_LOG(WARNING, QZ_LX_MFNR.as("log_plane"), "Failed to allocate log frame.");
     return;
   }
   const auto [y, u, v] = planes_of(*image);
   if (u.empty()) {
-    LX_LOG_AS("log_plane", WARNING, QZ_LX_MFNR, "Frame logging failed.");
+    LX_LOG(WARNING, QZ_LX_MFNR.as("log_plane"), "Frame logging failed.");
     return;
   }
   draw(y);

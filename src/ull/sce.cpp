@@ -19,14 +19,14 @@ bool chroma_denoising(const qz_lx_sce_settings& settings, yuv_planes<const uint8
 bool enhance_luma(const qz_lx_sce_settings& settings, const tile_grid& grid,
                   plane<const uint8_t> src, plane<uint8_t> dst) {
   const std::optional<tone_curve> curve = global_contrast_enhancement(settings);
-  LX_CHECK_AS("qz_lx_sce_roi", curve, false, QZ_LX_SCE, "Global contrast enhancement failed.");
+  LX_CHECK(curve, false, QZ_LX_SCE.as("qz_lx_sce_roi"), "Global contrast enhancement failed.");
   const auto make_enhancer = [&] { return tile_enhancer(settings, *curve, grid[0]); };
   std::atomic<bool> whole = true;
   const auto enhance = [&](tile_enhancer& enhancer, int index) {
     if (!enhancer.qz_lx_sce_roi(src, grid[index], dst)) whole = false;
   };
-  LX_CHECK_AS("qz_lx_sce_roi", all_or_none(grid.count(), make_enhancer, enhance), false, QZ_LX_SCE,
-              "Memory allocation failed.");
+  LX_CHECK(all_or_none(grid.count(), make_enhancer, enhance), false, QZ_LX_SCE.as("qz_lx_sce_roi"),
+           "Memory allocation failed.");
   return whole;
 }
 
@@ -61,7 +61,7 @@ ruk_status qz_lx_sce(const qz_lx_sce_settings& given, yuv_planes<const uint8_t> 
     settings.gce_p = gce_p_of_dark_scenes;
   }
   if (!enhance_luma(settings, grid, src.y, dst.y)) {
-    LX_LOG_AS("", ERROR, QZ_LX_SCE, "SCE failed.");
+    LX_LOG(ERROR, QZ_LX_SCE.as(""), "SCE failed.");
     copy_plane(src.y, dst.y);
   }
   scale_chroma(settings.chroma_sat, src.y, dst);

@@ -7,7 +7,7 @@
 namespace {
 
 struct qz_lx_sce_engine : qz_lx_engine {
-  static constexpr engine_texts texts = {"QZ_LX_SCE", "Failed to start SCE processing",
+  static constexpr engine_texts texts = {QZ_LX_SCE, "Failed to start SCE processing",
                                          "Failed while waiting SCE processing"};
   const qz_lx_sce_tuning* tuning;
   const qz_lx_sce_runtime* runtime;

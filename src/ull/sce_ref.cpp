@@ -27,9 +27,9 @@ bool ref_guided_filter(const sce_linear_words& words, plane<const uint8_t> src,
       grid.count(), [&] { return sce_ref_scratch<2>(border.around(grid.tile)); },
       [&](const sce_ref_scratch<2>& scratch, int index) {
         if (!scratch) {
-          LX_LOG_AS("edge_aware_filter_roi", ERROR, SCE, "ERROR: status = rukStsMemAllocErr!");
-          LX_LOG_KIT_AS("edge_aware_filter_roi", rukStsMemAllocErr, SCE);
-          LX_LOG_AS("ref_guided_filter", ERROR, SCE, "Chroma denoising failed.");
+          LX_LOG(ERROR, SCE.as("edge_aware_filter_roi"), "ERROR: status = rukStsMemAllocErr!");
+          LX_LOG_KIT(rukStsMemAllocErr, SCE.as("edge_aware_filter_roi"));
+          LX_LOG(ERROR, SCE.as("ref_guided_filter"), "Chroma denoising failed.");
           whole = false;
           return;
         }
@@ -87,10 +87,9 @@ sce_ref_params sce_ref_params_of(const qz_lx_sce_settings& settings) {
 ruk_status run_sce_ref(const sce_ref_params& params, yuv_planes<const uint8_t> src,
                        yuv_planes<uint8_t> dst) {
   sce_ref_luma(params, src.y, dst.y);
-  LX_CHECK_AS("qz_lx_sce_qve_ref",
-              ref_guided_filter(params.chroma, src.u, dst.u) &&
-                  ref_guided_filter(params.chroma, src.v, dst.v),
-              rukStsErr, SCE, "Chroma denoising failed.");
+  LX_CHECK(ref_guided_filter(params.chroma, src.u, dst.u) &&
+               ref_guided_filter(params.chroma, src.v, dst.v),
+           rukStsErr, SCE.as("qz_lx_sce_qve_ref"), "Chroma denoising failed.");
   scale_chroma(params, src.y, dst.y, dst.u);
   scale_chroma(params, src.y, dst.y, dst.v);
   return rukStsNoErr;

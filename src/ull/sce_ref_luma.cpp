@@ -148,7 +148,7 @@ void sce_ref_luma(const sce_ref_params& params, plane<const uint8_t> src, plane<
       [&](const tile_scratch& scratch, int index) {
         const ruk_rect tile = grid[index];
         if (sce_roi(params, src, {tile.x, tile.y}, dst.region(tile), scratch)) return;
-        LX_LOG_AS("qz_lx_sce_qve_ref", ERROR, SCE, "SCE failed.");
+        LX_LOG(ERROR, SCE.as("qz_lx_sce_qve_ref"), "SCE failed.");
         copy_plane(src.region(tile), dst.region(tile));
       });
 }

@@ -73,7 +73,7 @@ void dump_sce_tile(const sce_layers& layers, const tone_curve& curve,
   static std::mutex files;  // tiles share their names
   const std::lock_guard lock(files);
   tile_dumps dumps(output.size());
-  LX_CHECK_AS("dump_16bit_roi", dumps, , QZ_LX_SCE, "Memory allocation failed.");
+  LX_CHECK(dumps, , QZ_LX_SCE.as("dump_16bit_roi"), "Memory allocation failed.");
 
   const auto same = [](int level) { return level; };
   const auto lifted = [&](int global) { return curve.of[global].lifted; };

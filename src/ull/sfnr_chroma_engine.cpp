@@ -25,7 +25,7 @@ void widen(qz_lx_sfnr_chroma_settings& settings, float factor) {
 }
 
 struct qz_lx_sfnr_chroma_engine : qz_lx_engine {
-  static constexpr engine_texts texts = {"QZ_LX_SFNR_CHROMA_ENGINE_REF",
+  static constexpr engine_texts texts = {QZ_LX_SFNR_CHROMA_ENGINE_REF,
                                          "Failed to start SFNR CHROMA processing",
                                          "Failed while waiting for SFNR CHROMA processing"};
   const qz_frame* input;

@@ -27,7 +27,7 @@ void log_sfnr_luma_settings(const qz_lx_sfnr_luma_settings& settings) {
 }
 
 struct qz_lx_sfnr_luma_engine : qz_lx_engine {
-  static constexpr engine_texts texts = {"QZ_LX_SFNR_LUMA_ENGINE_REF",
+  static constexpr engine_texts texts = {QZ_LX_SFNR_LUMA_ENGINE_REF,
                                          "Failed to start SFNR-Y processing",
                                          "Failed while waiting SFNR-Y processing"};
   const qz_lx_sfnr_luma_tuning* tuning;

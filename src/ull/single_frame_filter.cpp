@@ -7,8 +7,8 @@
 ruk_status check_sfnr_params(const qz_lx_guided_filter_params& params) {
   const bool is_fixed_form = params.scale_shift == 1 && params.radius == 1 &&
                              !params.detail_enable && !params.smooth_coefficients;
-  LX_CHECK_AS("qz_lx_guided_filter_sfnr_sse", is_fixed_form, rukStsBadArgErr, QZ_LX_GUIDED_FILTER,
-              "Bad configuration for SFNR filter");
+  LX_CHECK(is_fixed_form, rukStsBadArgErr, QZ_LX_GUIDED_FILTER.as("qz_lx_guided_filter_sfnr_sse"),
+           "Bad configuration for SFNR filter");
   return rukStsNoErr;
 }
 

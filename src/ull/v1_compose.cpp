@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr log_source story = {"QZ_LX_ULL_V1", "ull_compose"};
+constexpr log_source story = QZ_LX_ULL_V1.as("ull_compose");
 
 class composition {
  public:
@@ -37,8 +37,7 @@ class composition {
 
 qz_lx_err composition::run(stopwatch& watch) {
   dump_inputs(call, config);
-  LX_CHECK_FOR(story, qz_lx_ull_convert_input(), QZ_LX_ERR_INTERNAL,
-               "Failed to convert input frame.");
+  LX_CHECK(qz_lx_ull_convert_input(), QZ_LX_ERR_INTERNAL, story, "Failed to convert input frame.");
   watch.lap("Init    ", 0);
 
   register_frames();
@@ -80,8 +79,8 @@ void composition::register_frames() {
   const size_t count = call.count;
   const int base = std::min<uint32_t>(config.algorithms.luma_noise_levels.base_index, count - 1);
   if (config.frames_to_ignore) {
-    LX_LOG_FOR(story, TRACE,
-               "List of frames to ignore provided, assuming input frames are already registered");
+    LX_LOG(TRACE, story,
+           "List of frames to ignore provided, assuming input frames are already registered");
     std::copy_n(config.frames_to_ignore, count, ignored);
   } else {
     const qz_frame* list[mfnr_most_frames];

@@ -23,7 +23,7 @@ void log_wfb_settings(const qz_lx_wfb_settings& settings) {
 }
 
 struct qz_lx_wfb_engine : qz_lx_engine {
-  static constexpr engine_texts texts = {"QZ_LX_WFB_ENGINE_REF", "Failed to start WFB processing",
+  static constexpr engine_texts texts = {QZ_LX_WFB_ENGINE_REF, "Failed to start WFB processing",
                                          "Failed while waiting for WFB processing"};
   const std::span<const qz_frame>* inputs;
   const qz_frame* output;

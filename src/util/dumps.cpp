@@ -33,8 +33,8 @@ void dump_picture(const char* function, int level, const dump_name& name, ruk_si
   if (!is_wanted(level)) return;
   const path_text path =
       dump_path("IMG", "_%s_%dx%d%s", name.c_str(), size.width, size.height, ending);
-  LX_CHECK_AS(function, write(path.c_str()) == 0, , QZ_LX_LOGGER,
-              "Writing frame to file %s failed.", path.c_str());
+  LX_CHECK(write(path.c_str()) == 0, , QZ_LX_LOGGER.as(function),
+           "Writing frame to file %s failed.", path.c_str());
 }
 
 // The end of the name of a raw file, for frame `index` of `count`.

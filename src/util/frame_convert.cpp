@@ -110,17 +110,16 @@ class half_rows {
 // Between nv12 and yuv420, either way.
 int convert_420(const qz_frame& src, const qz_frame& dst) {
   const bool splits = src.format == qz_frame_format_nv12;
-  const char* const name = splits ? "convert_nv12_to_yuv420" : "convert_yuv420_to_nv12";
-  LX_CHECK_AS(name, src.data && dst.data && have_one_size(src, dst), -1, QZ_LX_FRAME,
-              "Invalid input arguments.");
+  const log_source source =
+      QZ_LX_FRAME.as(splits ? "convert_nv12_to_yuv420" : "convert_yuv420_to_nv12");
+  LX_CHECK(src.data && dst.data && have_one_size(src, dst), -1, source, "Invalid input arguments.");
   if (src.data == dst.data) {
     const owned_array<uint8_t> spare_row = new_array<uint8_t>(src.width);
-    LX_CHECK_AS(name, spare_row, -1, QZ_LX_FRAME, "Out of memory");
+    LX_CHECK(spare_row, -1, source, "Out of memory");
     (splits ? split_chroma_in_place : merge_chroma_in_place)(src, spare_row.get());
     return 0;
   }
-  LX_CHECK_AS(name, try_copy(luma_of(src), luma_of(dst)), -1, QZ_LX_FRAME,
-              "Failed to copy luma plain.");
+  LX_CHECK(try_copy(luma_of(src), luma_of(dst)), -1, source, "Failed to copy luma plain.");
   if (splits) {
     split_chroma(chroma_pairs_of(src), planes_of(dst).u, planes_of(dst).v);
   } else {

@@ -13,27 +13,25 @@
 namespace {
 
 template <class T, class Count>
-ruk_status count_with(const Count& count, const char* function, plane<const T> image, float lower,
+ruk_status count_with(const Count& count, log_source source, plane<const T> image, float lower,
                       float upper, int32_t* bins, std::span<int32_t> levels) {
   constexpr ruk_data_type type = sizeof(T) == 1 ? ruk_8u : ruk_16u;
   const int32_t n = levels.size();
   const auto float_levels = new_array<float>(n);
-  LX_CHECK_AS(function, float_levels, rukStsNoMemErr, QZ_LX_LOGGER, "Out of memory!");
+  LX_CHECK(float_levels, rukStsNoMemErr, source, "Out of memory!");
 
   int32_t spec_size, buffer_size;
-  LX_CHECK_KIT_AS(
-      function,
+  LX_CHECK_KIT(
       ruk_histogram_get_buffer_size(type, image.size(), &n, 1, true, &spec_size, &buffer_size),
-      QZ_LX_LOGGER);
+      source);
   const auto spec_bytes = new_array<uint8_t>(spec_size);
   const auto buffer = new_array<uint8_t>(buffer_size);
-  LX_CHECK_AS(function, spec_bytes && buffer, rukStsNoMemErr, QZ_LX_LOGGER, "Out of memory!");
+  LX_CHECK(spec_bytes && buffer, rukStsNoMemErr, source, "Out of memory!");
 
   const auto spec = reinterpret_cast<ruk_histogram_spec*>(spec_bytes.get());
   float* const spread = float_levels.get();
-  LX_CHECK_KIT_AS(function, ruk_histogram_uniform_init(type, &lower, &upper, &n, 1, spec),
-                  QZ_LX_LOGGER);
-  LX_CHECK_KIT_AS(function, ruk_histogram_get_levels(spec, &spread), QZ_LX_LOGGER);
+  LX_CHECK_KIT(ruk_histogram_uniform_init(type, &lower, &upper, &n, 1, spec), source);
+  LX_CHECK_KIT(ruk_histogram_get_levels(spec, &spread), source);
   std::copy_n(spread, n, levels.begin());
   return count(image.data, image.step, image.size(), reinterpret_cast<uint32_t*>(bins), spec,
                buffer.get());
@@ -79,12 +77,14 @@ int clip_tail(Bins a, Bins b, int length) {
 
 ruk_status compute_histogram(plane<const uint8_t> image, int32_t lower, int32_t upper,
                              int32_t* bins, std::span<int32_t> levels) {
-  return count_with(ruk_histogram_8u_c1, __func__, image, lower, upper, bins, levels);
+  return count_with(ruk_histogram_8u_c1, QZ_LX_LOGGER.as(__func__), image, lower, upper, bins,
+                    levels);
 }
 
 ruk_status compute_histogram_16u(plane<const uint16_t> image, int32_t lower, int32_t upper,
                                  int32_t* bins, std::span<int32_t> levels) {
-  return count_with(ruk_histogram_16u_c1, __func__, image, lower, upper, bins, levels);
+  return count_with(ruk_histogram_16u_c1, QZ_LX_LOGGER.as(__func__), image, lower, upper, bins,
+                    levels);
 }
 
 int qz_lx_compute_histogram(plane<const uint8_t> image, qz_lx_hist256& out, bool half) {

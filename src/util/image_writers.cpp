@@ -69,21 +69,21 @@ int qz_lx_write_nv12_frame_to_file(const qz_frame& frame, output_file& file) {
 
 int write_as_planes(const qz_frame& frame, output_file& file) {
   if (frame.format == qz_frame_format_yuv420) return qz_lx_write_yuv420_frame_to_file(frame, file);
-  LX_CHECK_AS("qz_lx_write_to_file_with_ftrn", frame.format == qz_frame_format_nv12, -1,
-              QZ_LX_FRAME, "A frame format isn't supported.");
+  LX_CHECK(frame.format == qz_frame_format_nv12, -1,
+           QZ_LX_FRAME.as("qz_lx_write_to_file_with_ftrn"), "A frame format isn't supported.");
   return qz_lx_write_nv12_frame_to_file(frame, file);
 }
 
 // A PGM file of level(x, y), a byte.
 template <class Level>
 int write_pgm(const char* path, ruk_size size, Level level) {
-  constexpr char writer[] = "qz_lx_write_to_pgm";
-  LX_CHECK_AS(writer, path, -1, QZ_LX_LOGGER, "Invalid argument");
+  constexpr log_source writer = QZ_LX_LOGGER.as("qz_lx_write_to_pgm");
+  LX_CHECK(path, -1, writer, "Invalid argument");
   output_file file(path);
-  LX_CHECK_AS(writer, file, -1, QZ_LX_LOGGER, "Couldn't open file");
+  LX_CHECK(file, -1, writer, "Couldn't open file");
   file.print("P5\n%i %i %i\n", size.width, size.height, 255);
   file.put_rows(size, level);
-  LX_CHECK_AS(writer, file.is_written(), -1, QZ_LX_LOGGER, "Couldn't write data to PGM file");
+  LX_CHECK(file.is_written(), -1, writer, "Couldn't write data to PGM file");
   return 0;
 }
 

@@ -65,7 +65,7 @@ plane<To> copy_tile(const char* function, plane<From> image, ruk_rect tile, tile
   if (border.type == ruk_border_const) {
     fill_plane(window, To(border.constant));
   } else if (known.width < size.width || known.height < size.height) {
-    LX_LOG_AS(function, ERROR, QZ_LX_LOGGER, "Unsupported border type.");
+    LX_LOG(ERROR, QZ_LX_LOGGER.as(function), "Unsupported border type.");
   }
   copy_window(image, {known.x, known.y},
               window.region(known.x - corner.x, known.y - corner.y, known.width, known.height));
