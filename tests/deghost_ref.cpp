@@ -4,7 +4,7 @@
 #include <cmath>
 #include <set>
 
-#include "hdr/ghost_maps.h"
+#include "hdr/deghost_ref_maps.h"
 #include "hdr/pyramid_blend.h"
 #include "library_test.h"
 #include "registration/gaussian_pyramid.h"

@@ -216,7 +216,8 @@ TEST(chroma_blend_ref, in_the_arithmetic_of_the_host_an_odd_edge_has_the_fused_l
   const test_frame output = burst.blank, expected = burst.blank;
   copy_plane(luma, luma_of(expected));
   qz_lx_chroma_blend_host(burst.frames, luma, expected, segments, bt709);
-  EXPECT_EQ(qz_lx_chroma_blend(burst.frames, luma, output, segments, bt709, chroma_mode::host), 0);
+  EXPECT_EQ(qz_lx_chroma_blend(burst.frames, luma, output, segments, bt709, chroma_mode::processor),
+            0);
   EXPECT_EQ(output.bytes, expected.bytes);
 }
 

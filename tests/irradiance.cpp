@@ -76,7 +76,7 @@ TEST_P(irradiance, ramp_is_shortened_only_for_the_firmware) {
   add([](int) { return 0; });
   add([](int x) { return x == 0 ? 246 : 255; });
   ASSERT_EQ(create(), rukStsNoErr);
-  EXPECT_EQ(light(0), GetParam() == chroma_mode::host ? 350 : 192);  // 91 or 50 of 256
+  EXPECT_EQ(light(0), GetParam() == chroma_mode::processor ? 350 : 192);  // 91 or 50 of 256
 }
 
 TEST_P(irradiance, has_colour_in_an_odd_last_row_and_column) {
@@ -105,6 +105,7 @@ TEST_P(irradiance, is_not_written_from_one_frame_or_on_a_failure) {
             (lines{prefix + "Allocation failed.", prefix + "Extraction of planes failed."}));
 }
 
-INSTANTIATE_TEST_SUITE_P(, irradiance, testing::Values(chroma_mode::firmware, chroma_mode::host));
+INSTANTIATE_TEST_SUITE_P(, irradiance,
+                         testing::Values(chroma_mode::firmware, chroma_mode::processor));
 
 }  // namespace

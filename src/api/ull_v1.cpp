@@ -1,7 +1,7 @@
 // The front of ULL version 1: instances, the bypass, and the configuration of a call.
 #include "api/tuning.h"
 #include "api/ull.h"
-#include "isp/ull_compose.h"
+#include "isp/ull_v1_compose.h"
 #include "util/frame_convert.h"
 
 namespace {

@@ -142,7 +142,7 @@ int qz_lx_chroma_blend(std::span<const qz_frame> frames, plane<const uint8_t> lu
   const auto has_planes = [](const qz_frame& frame) { return bool(qz_frame_get_planes(frame)); };
   LX_CHECK(std::ranges::all_of(frames, has_planes) && has_planes(output), -1, QZ_LX_CHROMA,
            "Extraction of planes failed.");
-  if (mode == chroma_mode::host) {
+  if (mode == chroma_mode::processor) {
     copy_plane(luma, luma_of(output));
     return qz_lx_chroma_blend_host(frames, luma, output, segments, tone);
   }

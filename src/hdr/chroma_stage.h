@@ -11,8 +11,8 @@
 
 // Whose arithmetic converts, weighs and scales the colours.
 enum class chroma_mode {
-  firmware = 0,  // fixed point
-  host = 1,      // single precision
+  firmware = 0,   // fixed point
+  processor = 1,  // single precision
 };
 
 // Stage k is the ramp of frame k + 1. Weights are that frame's share, of 256.

@@ -1,8 +1,8 @@
 // Match the reference to the other exposure, map the ghosts, and mix it in by the maps.
 #include "hdr/deghost_ref.h"
 
-#include "hdr/ghost_maps.h"
-#include "hdr/ghost_maps_filters.h"
+#include "hdr/deghost_ref_filters.h"
+#include "hdr/deghost_ref_maps.h"
 #include "hdr/pyramid_blend.h"
 #include "util/color_planes.h"
 #include "util/dumps.h"

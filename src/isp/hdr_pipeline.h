@@ -11,7 +11,7 @@
 #pragma once
 
 #include "base/engine.h"
-#include "hdr/host_alignment.h"
+#include "hdr/v1_alignment.h"
 #include "isp/fw_runner.h"
 #include "isp/hdr_args.h"
 #include "registration/fallback_engine.h"

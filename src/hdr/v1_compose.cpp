@@ -6,16 +6,16 @@
 //   converted     input 0        input 1        input 2        planar from here on
 //   aligned       a new frame    input 1        the output
 //   deghosted     input 0        input 1        input 2        which frees the output
-#include "hdr/host_compose.h"
+#include "hdr/v1_compose.h"
 
 #include <bit>
 
 #include "hdr/chroma_blend.h"
 #include "hdr/deghost.h"
 #include "hdr/fallback.h"
-#include "hdr/host_alignment.h"
 #include "hdr/irradiance.h"
 #include "hdr/luma_blend.h"
+#include "hdr/v1_alignment.h"
 #include "platform/parallel.h"
 #include "registration/frame_scaling.h"
 #include "util/dumps.h"
@@ -225,7 +225,7 @@ ruk_status composition::qz_lx_hdr_irradiance_host(const qz_frame& irradiance) co
   const tone_luts tone =
       build_tone_luts(config.gamma_table, config.gamma_count, QZ_LX_HDR_CPU.as(__func__));
   const ruk_status status = qz_lx_irradiance_map_creation(frames, irradiance, config.chroma_stages,
-                                                          tone.inverse, chroma_mode::host);
+                                                          tone.inverse, chroma_mode::processor);
   LX_CHECK(status == rukStsNoErr, status, QZ_LX_HDR_CPU, "Error in irradiance map creation");
   return rukStsNoErr;
 }

@@ -4,7 +4,7 @@
 //
 // It is told at the size of the middle frame. A frame of another size, and on the unit one of
 // another stride than the pipeline's, is replaced by a copy.
-#include "isp/hdr_compose.h"
+#include "isp/hdr_v2_compose.h"
 
 #include <bit>
 

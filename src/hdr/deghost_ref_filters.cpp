@@ -1,5 +1,5 @@
 // Every filter is a rule for the sum of a square.
-#include "hdr/ghost_maps_filters.h"
+#include "hdr/deghost_ref_filters.h"
 
 #include <bit>
 

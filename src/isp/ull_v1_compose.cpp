@@ -3,7 +3,7 @@
 //
 // It is told in the host's own buffers. The merge lands in the frame that follows the base frame,
 // and the finished picture in the base frame.
-#include "isp/ull_compose.h"
+#include "isp/ull_v1_compose.h"
 
 #include "base/trace.h"
 #include "isp/ull_runs.h"

@@ -1,5 +1,5 @@
 // Motions are estimated on pyramids of the equalised lumas, the two pairs side by side.
-#include "hdr/host_alignment.h"
+#include "hdr/v1_alignment.h"
 
 #include "hdr/alignment_config.h"
 #include "registration/multires_pyramid.h"

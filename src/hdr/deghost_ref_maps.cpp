@@ -1,9 +1,9 @@
 // All is worked out at half the size: differences where they can be trusted, their luma and chroma,
 // and of each a cleaned map. Only the luma's is doubled again. The kit is given only planes that
 // were allocated, so it has nothing to refuse.
-#include "hdr/ghost_maps.h"
+#include "hdr/deghost_ref_maps.h"
 
-#include "hdr/ghost_maps_filters.h"
+#include "hdr/deghost_ref_filters.h"
 #include "kit/stat/color.h"
 #include "kit/stat/lut.h"
 #include "util/color_planes.h"
