@@ -4,14 +4,12 @@
 #include <bit>
 #include <cmath>
 
-#include "hdr/alignment_config.h"
+#include "hdr/exposure_pairs.h"
 #include "library_test.h"
 #include "registration/motion_model.h"
 #include "registration/multires_pyramid.h"
 #include "registration/pairwise_motion.h"
 #include "scene.h"
-#include "util/histogram.h"
-#include "util/planar_image.h"
 #include "util/plane_ops.h"
 
 namespace {
@@ -148,37 +146,26 @@ TEST(global_motion, of_each_model_is_found_by_that_model) {
 // through the cumulative histograms of the post-views.
 qz_lx_motion align_exposure(int exposure, picture frame, picture middle) {
   const ruk_size size = {frame.width, frame.height};
-  qz_lx_me_config all[3];
-  qz_lx_hdr_alignment_config(size.width, size.height, all);
-  qz_lx_me_config config[] = {all[exposure], all[1]};
-  config[0].ref_pyramid = 1;
-
-  picture* const pair[] = {&frame, &middle};
-  qz_lx_hist256 histograms[2];
+  picture* const sides[] = {&frame, &middle};
+  exposure_histograms histograms;
   for (int i : {0, 1}) {
-    picture post_view = example::post_view(*pair[i], size.width / 4, size.height / 4);
+    picture post_view = example::post_view(*sides[i], size.width / 4, size.height / 4);
     qz_lx_compute_histogram(luma_of(post_view.frame()), histograms[i]);
-  }
-  if (config[0].sampling == QZ_LX_ME_SPARSE) {
-    const auto [low, high] = qz_lx_hist256_clip_tails(histograms[0].bins, histograms[1].bins,
-                                                      config[0].ref_low, config[0].ref_high);
-    config[0].sample_low = low;
-    config[0].sample_high = high;
-  }
-
-  const int32_t depths[] = {config[0].sample_levels, config[0].search_levels};
-  owned_frame buffers[2];
-  qz_lx_planar_image views[2];
-  for (int i : {0, 1}) {
     qz_lx_hist256_cdf_lut(histograms[i]);
-    const qz_frame source = pair[i]->frame();
-    buffers[i] = alloc_pyramid_frame(size, depths[i], pyramid_layout::three_taps);
-    qz_lx_build_multires_pyramid(&source, &histograms[i], depths[i], buffers[i].get());
-    views[i] = *qz_lx_planar_image_from_frame(*buffers[i]);
   }
-  qz_lx_motion motions[2];
-  EXPECT_EQ(qz_lx_estimate_alignment(views, depths, config, motions), 0);
-  return motions[0];
+  histograms[2] = histograms[0];
+  exposure_pairs pairs;
+  EXPECT_TRUE(pair_exposures(size, histograms, pairs));
+  exposure_pair& pair = pairs[exposure / 2];
+
+  owned_frame pyramids[2];
+  for (int i : {0, 1}) {
+    const qz_frame source = sides[i]->frame();
+    pyramids[i] = alloc_pyramid_frame(size, pair.depth, pyramid_layout::three_taps);
+    qz_lx_build_multires_pyramid(&source, &pair.histograms[i], pair.depth, pyramids[i].get());
+  }
+  EXPECT_TRUE(estimate_motion(*pyramids[0], *pyramids[1], pair));
+  return pair.motion;
 }
 
 TEST(global_motion, between_exposures_is_found_within_a_quarter_of_a_pixel) {

@@ -3,7 +3,6 @@
 #include "api/tuning.h"
 #include "base/status.h"
 #include "hdr/fallback.h"
-#include "hdr/v1_compose.h"
 #include "isp/hdr_v2_compose.h"
 #include "platform/platform.h"
 #include "util/frame_convert.h"

@@ -13,20 +13,10 @@ void copy_centre(const qz_frame& src, const qz_frame& dst) {
 }
 
 void copy_reference(const qz_frame& reference, qz_frame& output) {
-  const bool fits = reference.size <= output.size;
-  if (fits) {
-    output.size = reference.size;
-    output.width = reference.width;
-    output.height = reference.height;
-    output.stride = reference.stride;
-  }
-  if (reference.format == qz_frame_format_yuv420) {
-    const yuv_planes<uint8_t> planes = planes_of(reference);
-    copy_plane(planes.y, luma_of(output));
-    merge_chroma(planes.u, planes.v, chroma_pairs_of(output));
-  } else if (fits) {
-    std::memmove(output.data, reference.data, reference.size);
-  } else {
-    copy_centre(reference, output);
-  }
+  if (reference.size > output.size) return copy_centre(reference, output);
+  output.size = reference.size;
+  output.width = reference.width;
+  output.height = reference.height;
+  output.stride = reference.stride;
+  std::memmove(output.data, reference.data, reference.size);
 }

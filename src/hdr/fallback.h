@@ -8,6 +8,5 @@
 void copy_centre(const qz_frame& src, const qz_frame& dst);
 
 // Makes `output` a copy of the reference, with its record. Where its buffer is too small for that
-// it keeps its own record, and takes the centre. A reference of the output's size may be yuv420 by
-// now.
+// it keeps its own record, and takes the centre.
 void copy_reference(const qz_frame& reference, qz_frame& output);

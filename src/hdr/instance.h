@@ -8,7 +8,9 @@
 
 constexpr int hdr_frame_count = qz_lx_hdr_config::frame_count;
 constexpr int hdr_reference = 1;  // the middle exposure
-constexpr int other_frames[] = {0, 2};
+// Each of the others makes a pair with it.
+constexpr int hdr_pair_count = qz_lx_hdr_config::pair_count;
+constexpr int other_frames[hdr_pair_count] = {0, 2};
 
 // A frame for each exposure, the darkest first.
 using hdr_frames = std::array<qz_frame, hdr_frame_count>;
@@ -55,3 +57,6 @@ struct qz_lx_hdr_instance {
   int32_t target;
   hdr_pipeline* pipeline;
 };
+
+// Those of version 1.
+const qz_lx_hdr_version_ops* qz_lx_hdr_cpu_get_ops();

@@ -1,4 +1,5 @@
-// The story of a frame: measure, align, warp, deghost, fuse the luma, blend the chroma.
+// The story of a frame in version 1: measure, align, warp, deghost, fuse the luma, blend the
+// chroma.
 //
 // It is told almost wholly in the host's own buffers:
 //
@@ -6,8 +7,6 @@
 //   converted     input 0        input 1        input 2        planar from here on
 //   aligned       a new frame    input 1        the output
 //   deghosted     input 0        input 1        input 2        which frees the output
-#include "hdr/v1_compose.h"
-
 #include <bit>
 
 #include "hdr/chroma_blend.h"
@@ -51,7 +50,7 @@ class composition {
   ruk_status warp();
   void dump_alignment() const;
   ruk_status deghost();
-  ruk_status qz_lx_hdr_deghost_host(int pass, const rgb_histograms& of_reference) const;
+  ruk_status qz_lx_hdr_deghost_host(int pair, const rgb_histograms& of_reference) const;
   ruk_status qz_lx_hdr_lumaproc_host() const;
   ruk_status qz_lx_hdr_chroma_host() const;
   ruk_status qz_lx_hdr_irradiance_host(const qz_frame& irradiance) const;
@@ -72,13 +71,14 @@ class composition {
 
 ruk_status composition::run(const qz_frame* irradiance) {
   stopwatch watch;
-  LX_CHECK(measure_exposures(post_views, pairs), rukStsErr, story,
+  exposure_histograms histograms;
+  LX_CHECK(measure_exposures(post_views, histograms), rukStsErr, story,
            "Error while computing statistics");
   watch.lap("Statistics", 0);
-  if (wanted(hdr_dump_histograms)) qz_lx_log_histogram({pairs.histograms.data(), hdr_frame_count});
+  if (wanted(hdr_dump_histograms)) qz_lx_log_histogram(histograms);
 
   if (const ruk_status failure = cut_to_output()) return failure;
-  LX_CHECK(configure_alignment({output.width, output.height}, pairs), rukStsErr, story,
+  LX_CHECK(pair_exposures({output.width, output.height}, histograms, pairs), rukStsErr, story,
            "Error in alignment configuration");
   watch.lap("InitInOut", 1);
   if (wanted(hdr_dump_inputs)) dump_pictures(inputs, "input");
@@ -95,8 +95,8 @@ ruk_status composition::run(const qz_frame* irradiance) {
 
   if (const ruk_status failure = deghost()) return failure;
   watch.lap("Deghosting", 4);
-  for (int pass = 0; pass < 2 && wanted(hdr_dump_deghosted); pass++) {
-    dump_planar(frames[other_frames[pass]], "deghost", pass + 1);
+  for (int i = 0; i < hdr_pair_count && wanted(hdr_dump_deghosted); i++) {
+    dump_planar(frames[other_frames[i]], "deghost", i + 1);
   }
 
   LX_CHECK_KIT(qz_lx_hdr_lumaproc_host(), story);
@@ -140,25 +140,26 @@ ruk_status composition::convert() {
 // The reference stands in for a frame that has moved too far.
 ruk_status composition::warp() {
   aligned = {*aligned_dark, frames[hdr_reference], as_planar(output)};
-  const auto is_shaken = [&](int k) {
-    return qz_lx_motion_exceeds_margins(output.width, output.height, pairs.motions[k]);
+  const auto is_shaken = [&](const exposure_pair& pair) {
+    return qz_lx_motion_exceeds_margins(output.width, output.height, pair.motion);
   };
   shared_status status;
-  platform::parallel_each(2, [&](int pass) {
-    const int k = other_frames[pass];
-    if (is_shaken(k)) return;
+  platform::parallel_each(hdr_pair_count, [&](int i) {
+    const int k = other_frames[i];
+    if (is_shaken(pairs[i])) return;
     status.report(
-        warp_onto_reference(planes_of(frames[k]), pairs.motions[k], planes_of(aligned[k])));
+        warp_onto_reference(planes_of(frames[k]), pairs[i].motion, planes_of(aligned[k])));
   });
   LX_CHECK_KIT(status.get(), story);
 
-  for (const int k : other_frames) {
-    if (!is_shaken(k)) continue;
+  for (int i = 0; i < hdr_pair_count; i++) {
+    const int k = other_frames[i];
+    if (!is_shaken(pairs[i])) continue;
     LX_LOG(ERROR, story, "%30s: Camera shake too large to register frame %d\n", story.function, k);
     aligned[k] = aligned[hdr_reference];
     post_views[k] = post_views[hdr_reference];
   }
-  LX_CHECK(!std::ranges::all_of(other_frames, is_shaken), rukStsErr, story,
+  LX_CHECK(!std::ranges::all_of(pairs, is_shaken), rukStsErr, story,
            "Camera shake too large for descent HDR composition");
   return rukStsNoErr;
 }
@@ -169,7 +170,8 @@ void composition::dump_alignment() const {
   }
   if (!wanted(hdr_dump_motions)) return;
   double numbers[9 * hdr_frame_count];
-  for (int k = 0; k < hdr_frame_count; k++) std::ranges::copy(pairs.motions[k].m, numbers + 9 * k);
+  const qz_lx_motion motions[] = {pairs[0].motion, {}, pairs[1].motion};
+  for (int k = 0; k < hdr_frame_count; k++) std::ranges::copy(motions[k].m, numbers + 9 * k);
   qz_lx_log_warp_params(numbers);
 }
 
@@ -177,20 +179,20 @@ ruk_status composition::deghost() {
   rgb_histograms of_reference;
   LX_CHECK(qz_lx_calc_deghost_rgb_cdf_qz(post_views[hdr_reference], of_reference) == rukStsNoErr,
            rukStsErr, story, "Error calculating soruce histogram for deghosting");
-  for (int pass = 0; pass < 2; pass++) {
-    LX_CHECK_KIT(qz_lx_hdr_deghost_host(pass, of_reference), story);
+  for (int i = 0; i < hdr_pair_count; i++) {
+    LX_CHECK_KIT(qz_lx_hdr_deghost_host(i, of_reference), story);
   }
   aligned_dark.reset();
   return rukStsNoErr;
 }
 
-ruk_status composition::qz_lx_hdr_deghost_host(int pass, const rgb_histograms& of_reference) const {
-  const int k = other_frames[pass];
+ruk_status composition::qz_lx_hdr_deghost_host(int pair, const rgb_histograms& of_reference) const {
+  const int k = other_frames[pair];
   rgb_histograms of_other;
   LX_CHECK(qz_lx_calc_deghost_rgb_cdf_qz(post_views[k], of_other) == rukStsNoErr, rukStsErr,
            QZ_LX_HDR_CPU, "Error calculating deghosting target histogram");
   const qz_lx_deghost_params params =
-      qz_lx_init_deghost_params(config.deghost_configs[pass], of_reference, of_other);
+      qz_lx_init_deghost_params(config.deghost_configs[pair], of_reference, of_other);
   const ruk_status status = qz_lx_deghost_host(planes_of(frames[hdr_reference]),
                                                planes_of(aligned[k]), planes_of(frames[k]), params);
   LX_CHECK(status == rukStsNoErr, rukStsErr, QZ_LX_HDR_CPU, "Error in deghosting");
@@ -241,7 +243,10 @@ void composition::finish() const {
 
 void composition::fall_back() {
   LX_LOG(INFO, story, "HDR fallback!");
-  copy_reference(centres[hdr_reference] ? inputs[hdr_reference] : frames[hdr_reference], output);
+  const qz_frame& reference = inputs[hdr_reference];
+  const bool is_split = !centres[hdr_reference] && frames[hdr_reference].format != reference.format;
+  if (is_split) merge_chroma_in_place(reference, spare_rows.get());
+  copy_reference(reference, output);
 }
 
 ruk_status compose_hdr_frame(const qz_lx_hdr_config& config, const hdr_frames& inputs,

@@ -51,8 +51,8 @@ bool hdr_pipeline::allocate_frames() {
               work[0].allocate(ctx, qz_lx_warp_margins(size.width, size.height).padded),
           "Out of memory.");
   const ruk_size room = room_of_a_pyramid(size);
-  for (int i = 1; i < slot_count; i++) {
-    REQUIRE(work[i].allocate(ctx, {room.width, parts_of(2 * room.height, 3)}), "Out of memory.");
+  for (unit_frame& frame : std::span(work).subspan(1)) {
+    REQUIRE(frame.allocate(ctx, {room.width, parts_of(2 * room.height, 3)}), "Out of memory.");
   }
   return true;
 }
@@ -81,13 +81,13 @@ bool hdr_pipeline::fw_init_unmap_args_interm() {
 bool hdr_pipeline::lay_out_frames() {
   padded = work[0].view();
   const ruk_size room = room_of_a_pyramid(size);
-  for (int i = 0; i < slot_count; i++) {
+  for (int i = 0; i < std::ssize(work); i++) {
     std::optional view =
         qz_frame_alloc_view(work[i].frame, room.width, room.height, qz_frame_format_raw);
     REQUIRE(view, "Failed to reuse padded storage frame.");
     view->width = size.width;
     view->height = pyramid_frame_height(size.height);
-    pyramids[i] = work[i].view(*view);
+    pyramids[i / 2][i % 2] = work[i].view(*view);
   }
   for (int pair = 0; pair < hdr_pair_count; pair++) {
     const std::optional view =
@@ -105,7 +105,7 @@ bool hdr_pipeline::create_fallback_engines() {
     const int k = other_frames[pair];
     owned_engine& engine = fallback_engines[pair];
     engine = qz_lx_fallback_create(ctx, {&frames[k], &frames[hdr_reference], &frames[k]}, {},
-                                   &pairs.motions[k], &rejected[pair], &fallback_config);
+                                   &pairs[pair].motion, &rejected[pair], &fallback_config);
     REQUIRE(engine, "Failed to create %s fallback engine.", ordinal(pair));
     REQUIRE(engine.init() == QZ_LX_ERR_NONE, "Failed to initialize %s fallback engine.",
             ordinal(pair));
@@ -117,7 +117,7 @@ bool hdr_pipeline::create_warp_engines() {
   const log_source source = QZ_LX_HDR_V2.as(on_unit ? "hdr_init_qve" : "hdr_init_ref");
   for (int pair = 0; pair < hdr_pair_count; pair++) {
     const device_frame* const frame = &frames[other_frames[pair]];
-    const qz_lx_motion* const motion = &pairs.motions[other_frames[pair]];
+    const qz_lx_motion* const motion = &pairs[pair].motion;
     owned_engine& engine = warp_engines[pair];
     engine = on_unit ? qz_lx_warp_create_qve(ctx, frame, &padded, motion)
                      : qz_lx_warp_create_ref(ctx, frame, frame, motion, warp_config);

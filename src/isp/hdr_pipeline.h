@@ -11,12 +11,10 @@
 #pragma once
 
 #include "base/engine.h"
-#include "hdr/v1_alignment.h"
+#include "hdr/exposure_pairs.h"
 #include "isp/fw_runner.h"
 #include "isp/hdr_args.h"
 #include "registration/fallback_engine.h"
-
-constexpr int hdr_pair_count = qz_lx_hdr_config::pair_count;
 
 // The stages on one target: 0, or -1 after an error line.
 struct qz_lx_hdr_stage_runners {
@@ -31,8 +29,6 @@ struct qz_lx_hdr_stage_runners {
 extern const qz_lx_hdr_stage_runners hdr_firmware_runners, hdr_reference_runners;
 
 struct hdr_pipeline {
-  static constexpr int slot_count = exposure_pairs::slot_count;
-
   // For frames of that size. Null after an error line.
   static std::unique_ptr<hdr_pipeline> make(const qz_lx_context* ctx, ruk_size size, int target);
 
@@ -45,9 +41,9 @@ struct hdr_pipeline {
   ruk_size size;
   int stride;  // which the firmware expects of every frame
 
-  unit_frame work[slot_count];
+  unit_frame work[2 * hdr_pair_count];
   device_frame padded;
-  device_frame pyramids[slot_count];
+  device_frame pyramids[hdr_pair_count][2];  // the reference's last
   device_frame deghosted[hdr_pair_count];
 
   firmware<multires_params> multires;

@@ -14,7 +14,6 @@
 #include "registration/frame_scaling.h"
 #include "util/dumps.h"
 #include "util/frame_convert.h"
-#include "util/planar_image.h"
 #include "util/warp_descr.h"
 
 #define REQUIRE(condition, ...) LX_CHECK(condition, false, story, __VA_ARGS__)
@@ -32,16 +31,13 @@ void dump(hdr_dump bit, const Frames& frames, const char* name) {
   for (int i = 0; i < std::ssize(frames); i++) dump(bit, frames[i], name, i);
 }
 
-bool suits(const hdr_pipeline& pipeline, const qz_frame& frame) {
-  return frame.width == pipeline.size.width && frame.height == pipeline.size.height &&
-         (!pipeline.on_unit || frame.stride == pipeline.stride);
-}
-
-// The host's frame, or a new one in its place. False without memory.
-bool take(const hdr_pipeline& pipeline, const qz_frame& of_the_host, unit_frame& taken) {
-  taken.frame = of_the_host;
-  return suits(pipeline, of_the_host) ||
-         taken.allocate(pipeline.ctx, pipeline.size, pipeline.stride);
+// Makes `frame` the host's, or a new one where the pipeline cannot work on that. False without
+// memory.
+bool adopt(const hdr_pipeline& pipeline, const qz_frame& of_the_host, unit_frame& frame) {
+  frame.frame = of_the_host;
+  const bool fits = have_one_size(of_the_host, pipeline.size) &&
+                    (!pipeline.on_unit || of_the_host.stride == pipeline.stride);
+  return fits || frame.allocate(pipeline.ctx, pipeline.size, pipeline.stride);
 }
 
 class composition {
@@ -85,15 +81,15 @@ bool composition::run(const hdr_frames& of_the_host, const qz_frame* irradiance)
   REQUIRE(pipeline.size.width <= qz_lx_warp_descr::widest_frame,
           "Frames of %d columns are too wide to be warped (MAX = %d)", pipeline.size.width,
           qz_lx_warp_descr::widest_frame);
-  pairs = {};
-  REQUIRE(measure_exposures(post_views, pairs), "Error while computing statistics");
+  exposure_histograms histograms;
+  REQUIRE(measure_exposures(post_views, histograms), "Error while computing statistics");
   watch.lap("Statistics", 0);
-  if (wanted(hdr_dump_histograms)) qz_lx_log_histogram({pairs.histograms.data(), hdr_frame_count});
+  if (wanted(hdr_dump_histograms)) qz_lx_log_histogram(histograms);
 
   if (!take_inputs(of_the_host)) return false;
   REQUIRE(fw_init_map_args_inout(), "Failed to map input/output buffers.");
   for (int k = 0; k < hdr_frame_count; k++) frames[k] = inputs[k].view();
-  if (!configure_alignment(pipeline.size, pairs)) return false;
+  if (!pair_exposures(pipeline.size, histograms, pairs)) return false;
   watch.lap("Init InOut", 1);
   dump(hdr_dump_inputs, of_the_host, "input");
   dump(hdr_dump_input_post_views, post_views, "input_pv");
@@ -113,7 +109,7 @@ bool composition::take_inputs(const hdr_frames& of_the_host) {
     const qz_frame& input = of_the_host[k];
     REQUIRE(input.width >= pipeline.size.width && input.height >= pipeline.size.height,
             "Input frame %d is smaller than the reference frame.", k);
-    REQUIRE(take(pipeline, input, inputs[k]), "Out of memory.");
+    REQUIRE(adopt(pipeline, input, inputs[k]), "Out of memory.");
     if (inputs[k].is_allocated()) copy_centre(input, inputs[k].frame);
   }
   return true;
@@ -141,29 +137,32 @@ void composition::fw_init_unmap_args_inout() {
 
 // What has been started is waited for, whatever has failed meanwhile.
 bool composition::align_and_warp() {
-  pyramid_job jobs[hdr_pipeline::slot_count];
-  for (int slot = 0; slot < hdr_pipeline::slot_count; slot++) {
-    const int k = slot < hdr_frame_count ? slot : hdr_reference;
-    jobs[slot] = {frames[k], &pairs.histograms[slot], pipeline.pyramids[slot]};
-  }
-  const int levels = std::max(std::ranges::max(pairs.depths), 1);
-  const auto dump_pyramids = [&](int first) {
-    for (int i : {first, first + 1}) dump(hdr_dump_pyramids, pipeline.pyramids[i], "luma_pyr", i);
+  const int levels = std::max(pairs[0].depth, 1);
+  const auto jobs_of = [&](int pair) {
+    const auto& [of_other, of_reference] = pipeline.pyramids[pair];
+    const qz_lx_hist256* const mappings = pairs[pair].histograms;
+    return std::array{pyramid_job{frames[other_frames[pair]], &mappings[0], of_other},
+                      pyramid_job{frames[hdr_reference], &mappings[1], of_reference}};
+  };
+  const auto dump_pyramids = [&](int pair) {
+    for (int i : {0, 1}) {
+      dump(hdr_dump_pyramids, pipeline.pyramids[pair][i], "luma_pyr", 2 * pair + i);
+    }
   };
 
-  REQUIRE(runners.multires_run(pipeline, levels, {jobs, 2}) == 0,
+  REQUIRE(runners.multires_run(pipeline, levels, jobs_of(0)) == 0,
           "Failed to execute the 1st multiresolution firmware");
   watch.lap("Multires", 2);
   dump_pyramids(0);
 
-  REQUIRE(runners.multires_start(pipeline, levels, {jobs + 2, 2}) == 0,
+  REQUIRE(runners.multires_start(pipeline, levels, jobs_of(1)) == 0,
           "Failed to start the 2nd multiresolution firmware");
   bool sound = align(0);
   REQUIRE(runners.multires_wait(pipeline) == 0,
           "Failed while waiting for the 2nd multiresolution firmware");
   if (!sound) return false;
   watch.lap("Multires+AlignEst", 3);
-  dump_pyramids(2);
+  dump_pyramids(1);
 
   const auto& [first_warp, second_warp] = pipeline.warp_engines;
   REQUIRE(first_warp.process_start() == 0, "Failed to start warping of the 1st frame.");
@@ -183,20 +182,12 @@ bool composition::align_and_warp() {
 // The reference stands in for a frame whose motion is not found, or too large.
 bool composition::align(int pair) {
   const int k = other_frames[pair];
-  qz_lx_planar_image views[hdr_pipeline::slot_count];
-  for (int slot = 0; slot < hdr_pipeline::slot_count; slot++) {
-    views[slot] = *qz_lx_planar_image_from_frame(pipeline.pyramids[slot]);
-  }
-  std::array configs = pairs.configs;
-  configs[other_frames[1 - pair]].enabled = 0;
-
-  if (qz_lx_estimate_alignment(views, pairs.depths, {configs.data(), hdr_frame_count},
-                               pairs.motions) == 0) {
+  const auto& [of_other, of_reference] = pipeline.pyramids[pair];
+  if (estimate_motion(of_other, of_reference, pairs[pair])) {
     REQUIRE(pipeline.fallback_engines[pair].process() == 0, "Fallback processing failed.");
   } else {
     LX_LOG(ERROR, story, "Alignment estimation for the %s frame failed.", ordinal(pair));
     frames[k] = frames[hdr_reference];
-    qz_lx_motion_set_identity(pairs.motions[k]);
     pipeline.rejected[pair] = 1;
   }
   if (pipeline.rejected[pair]) post_views[k] = post_views[hdr_reference];
@@ -331,7 +322,7 @@ qz_lx_err hdr_uninit(qz_lx_hdr_instance& instance) {
 // Null if there is none for that size, and none can be made.
 const hdr_pipeline* pipeline_for(qz_lx_hdr_instance& instance, ruk_size size) {
   const hdr_pipeline* const kept = instance.pipeline;
-  if (kept && kept->size.width == size.width && kept->size.height == size.height) return kept;
+  if (kept && have_one_size(kept->size, size)) return kept;
   hdr_uninit(instance);
   hdr_init(instance, instance.ctx, size.width, size.height, instance.target);
   return instance.pipeline;
@@ -345,7 +336,7 @@ qz_lx_err hdr_compose(qz_lx_hdr_instance& instance, qz_frame& output, const qz_f
   const hdr_pipeline* const pipeline =
       pipeline_for(instance, luma_of(inputs[hdr_reference]).size());
   unit_frame result;
-  LX_CHECK(!pipeline || take(*pipeline, output, result), QZ_LX_ERR_INTERNAL, QZ_LX_HDR_V2,
+  LX_CHECK(!pipeline || adopt(*pipeline, output, result), QZ_LX_ERR_INTERNAL, QZ_LX_HDR_V2,
            "Failed to allocate output frame.");
   compose_hdr_frame(instance, inputs, input_pvs, result, output, irradiance);
 

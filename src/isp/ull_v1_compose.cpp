@@ -214,8 +214,8 @@ qz_lx_err ull_compose(qz_lx_ull_v1_instance& instance, ull_call call,
   if (const qz_lx_err refusal = accept_call(call, most_frames, story)) return refusal;
   ull_unit& unit = *instance.unit;
   LX_CHECK(unit.ctx->acc, QZ_LX_ERR_BAD_ARGUMENT, story, "ACC API isn't set.");
-  LX_CHECK(call.out->width == unit.size.width && call.out->height == unit.size.height,
-           QZ_LX_ERR_SIZE_MISMATCH, story, "The frames are not of the instance's size.");
+  LX_CHECK(have_one_size(*call.out, unit.size), QZ_LX_ERR_SIZE_MISMATCH, story,
+           "The frames are not of the instance's size.");
 
   std::unique_lock<std::mutex> lock;
   if (unit.ctx->extensions) lock = std::unique_lock(unit.ctx->extensions->in_use);

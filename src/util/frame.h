@@ -11,7 +11,8 @@
 // Whether a record from outside describes at least one pixel, and a buffer that has room for all.
 bool holds_its_pixels(const qz_frame& frame);
 
-inline bool have_one_size(const qz_frame& a, const qz_frame& b) {
+// Of frames, planes and sizes.
+bool have_one_size(const auto& a, const auto& b) {
   return a.width == b.width && a.height == b.height;
 }
 

@@ -1,0 +1,50 @@
+// Exposures are compared by the ranks of their pixels, which the cumulative histograms tell.
+#include "hdr/exposure_pairs.h"
+
+#include "hdr/alignment_config.h"
+#include "platform/parallel.h"
+#include "util/planar_image.h"
+
+bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histograms) {
+  std::atomic<bool> measured = true;
+  platform::parallel_each(hdr_frame_count, [&](int k) {
+    if (qz_lx_compute_histogram(luma_of(post_views[k]), histograms[k]) == 0) {
+      qz_lx_hist256_cdf_lut(histograms[k]);
+    } else {
+      measured = false;
+    }
+  });
+  return measured;
+}
+
+bool pair_exposures(ruk_size size, const exposure_histograms& histograms, exposure_pairs& pairs) {
+  qz_lx_me_config configs[hdr_frame_count];
+  int32_t depths[2 * hdr_pair_count];
+  qz_lx_hdr_alignment_config(size.width, size.height, configs);
+  if (qz_lx_alignment_pyramid_depths(configs, depths) != 0) return false;
+
+  for (int i = 0; i < hdr_pair_count; i++) {
+    const int k = other_frames[i];
+    exposure_pair& pair = pairs[i];
+    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], depths[k], {}};
+    qz_lx_me_config& config = pair.config;
+    config.ref_pyramid = 1;
+    if (config.sampling == QZ_LX_ME_GRID) continue;
+    // What one frame of the pair cannot tell apart must be flat in the other too.
+    auto& [own, partner] = pair.histograms;
+    const auto [low, high] =
+        qz_lx_hist256_clip_tails(own.bins, partner.bins, config.ref_low, config.ref_high);
+    config.sample_low = low;
+    config.sample_high = high;
+    qz_lx_hist256_cdf_lut(own);
+    qz_lx_hist256_cdf_lut(partner);
+  }
+  return true;
+}
+
+bool estimate_motion(const qz_frame& other, const qz_frame& reference, exposure_pair& pair) {
+  const qz_lx_planar_image pyramids[] = {*qz_lx_planar_image_from_frame(other),
+                                         *qz_lx_planar_image_from_frame(reference)};
+  const int32_t depths[] = {pair.depth, pair.depth};
+  return qz_lx_estimate_alignment(pyramids, depths, {&pair.config, 1}, {&pair.motion, 1}) == 0;
+}

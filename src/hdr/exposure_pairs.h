@@ -1,0 +1,30 @@
+// How the other exposures lie against the reference: settings and estimates that both versions
+// share.
+#pragma once
+
+#include "hdr/instance.h"
+#include "registration/global_motion.h"
+#include "util/histogram.h"
+
+using exposure_histograms = std::array<qz_lx_hist256, hdr_frame_count>;
+
+// The dark or the bright frame, with the reference as its partner.
+struct exposure_pair {
+  // Of the post-views, the reference's last. Through its table a frame loses its exposure, and
+  // looks like its partner.
+  qz_lx_hist256 histograms[2];
+  qz_lx_me_config config;
+  int32_t depth;        // of both pyramids
+  qz_lx_motion motion;  // the identity until it is found
+};
+
+using exposure_pairs = std::array<exposure_pair, hdr_pair_count>;
+
+// False on failure.
+bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histograms);
+
+// Makes the pairs for frames of the size: false on failure.
+bool pair_exposures(ruk_size size, const exposure_histograms& histograms, exposure_pairs& pairs);
+
+// Finds the motion of a pair on the pyramids of its two frames: false on failure.
+bool estimate_motion(const qz_frame& other, const qz_frame& reference, exposure_pair& pair);
