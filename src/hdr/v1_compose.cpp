@@ -244,8 +244,8 @@ void composition::finish() const {
 void composition::fall_back() {
   LX_LOG(INFO, story, "HDR fallback!");
   const qz_frame& reference = inputs[hdr_reference];
-  const bool is_split = !centres[hdr_reference] && frames[hdr_reference].format != reference.format;
-  if (is_split) merge_chroma_in_place(reference, spare_rows.get());
+  const bool is_planar = spare_rows && !centres[hdr_reference];
+  if (is_planar) merge_chroma_in_place(reference, spare_rows.get());
   copy_reference(reference, output);
 }
 

@@ -15,13 +15,13 @@
 #include "util/dumps.h"
 #include "util/frame_convert.h"
 
-constexpr int most_frames = 4;
+constexpr int most_inputs = 4;
 
 struct ull_unit {
   const qz_lx_context* ctx;
   ruk_size size;
   warp_margins margins;
-  warp_nodes nodes[most_frames];  // of each input
+  warp_nodes nodes[most_inputs];  // of each input
   unit_frame warp_out;            // also the work memory of the other firmware
   unit_frame sce_scratch;         // only where `warp_out` is too small for that
 };
@@ -58,12 +58,12 @@ class composition {
   const ull_call& call;
   const qz_lx_ull_config& config;
   const int base_index = config.algorithms.luma_noise_levels.base_index;
-  int32_t ignored[most_frames] = {};  // of each input
+  int32_t ignored[most_inputs] = {};  // of each input
 
   // By position: first the `n_aligned` frames that are not ignored, then the others in reverse. A
   // frame behind the last takes the merge if there is no other.
-  int input_at[most_frames];
-  unit_frame frames[most_frames + 1];
+  int input_at[most_inputs];
+  unit_frame frames[most_inputs + 1];
   int n_aligned = 0;
   int base_position = 0;
   int mfnr_ix = 0;
@@ -82,7 +82,7 @@ qz_lx_err composition::run(stopwatch& watch) {
          mfnr_ix);
   LX_CHECK(warp(), QZ_LX_ERR_PROCESSING, story, "Warping of input frames failed.");
   watch.lap("ImReg    ", 1);
-  qz_frame warped[most_frames];
+  qz_frame warped[most_inputs];
   for (int position = 0; position < call.count; position++)
     warped[position] = frames[position].frame;
   qz_lx_log_qz_frame(1, {warped, size_t(call.count)}, "WARPED");
@@ -146,7 +146,7 @@ qz_lx_err composition::map_frames() {
 
 bool composition::warp() const {
   if (config.frames_to_ignore || n_aligned < 2) return true;
-  frame_to_warp others[most_frames];
+  frame_to_warp others[most_inputs];
   for (int position = 1; position < n_aligned; position++) {
     others[position - 1] = {frames[position].view().address, &unit.nodes[input_at[position]]};
   }
@@ -160,8 +160,8 @@ qz_lx_err composition::merge(const mfnr_params& params) {
     qz_copy_frame(&frames[base_position].frame, &frames[mfnr_ix].frame);
     return QZ_LX_ERR_NONE;
   }
-  device_frame merged[most_frames];
-  for (int position = 0; position < most_frames; position++) {
+  device_frame merged[most_inputs];
+  for (int position = 0; position < most_inputs; position++) {
     merged[position] = position < n_aligned ? frames[position].view() : base();
   }
   const qz_lx_algo_status status =
@@ -211,7 +211,7 @@ qz_lx_err composition::finish(const ull_algo_params& params) const {
 qz_lx_err ull_compose(qz_lx_ull_v1_instance& instance, ull_call call,
                       const qz_lx_ull_config& config) {
   stopwatch whole, stage;
-  if (const qz_lx_err refusal = accept_call(call, most_frames, story)) return refusal;
+  if (const qz_lx_err refusal = accept_call(call, most_inputs, story)) return refusal;
   ull_unit& unit = *instance.unit;
   LX_CHECK(unit.ctx->acc, QZ_LX_ERR_BAD_ARGUMENT, story, "ACC API isn't set.");
   LX_CHECK(have_one_size(*call.out, unit.size), QZ_LX_ERR_SIZE_MISMATCH, story,
