@@ -57,14 +57,17 @@ class reused_buffer {
   int64_t capacity = 0;
 };
 
+// For records in which others keep addresses, and for what must end only once.
+struct immovable {
+  immovable& operator=(immovable&&) = delete;  // and so the other move and both copies
+};
+
 // Runs a step when its scope ends, however that comes about.
 template <class Step>
-class scope_guard {
+class scope_guard : immovable {
  public:
   explicit scope_guard(Step step) : step(std::move(step)) {}
   ~scope_guard() { step(); }
-  scope_guard(const scope_guard&) = delete;
-  scope_guard& operator=(const scope_guard&) = delete;
 
  private:
   Step step;

@@ -23,11 +23,8 @@ enum qz_lx_fw_id : uint32_t {
 const char* qz_lx_fw_name(const qz_lx_acc_api* acc, qz_lx_fw_id id);
 
 // An image, which stays the host's, and the firmware that is loaded from it while this owner lives.
-class qz_lx_fw_slot {
+class qz_lx_fw_slot : immovable {
  public:
-  qz_lx_fw_slot() = default;
-  qz_lx_fw_slot(const qz_lx_fw_slot&) = delete;
-  qz_lx_fw_slot& operator=(const qz_lx_fw_slot&) = delete;
   ~qz_lx_fw_slot() { unload(); }
 
   // Asks the host only while there is no image.

@@ -28,7 +28,7 @@ struct qz_lx_hdr_stage_runners {
 };
 extern const qz_lx_hdr_stage_runners hdr_firmware_runners, hdr_reference_runners;
 
-struct hdr_pipeline {
+struct hdr_pipeline : immovable {
   // For frames of that size. Null after an error line.
   static std::unique_ptr<hdr_pipeline> make(const qz_lx_context* ctx, ruk_size size, int target);
 

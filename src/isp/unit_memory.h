@@ -5,11 +5,8 @@
 #include "util/frame.h"
 
 // It ends with its owner, which ends before the memory does.
-class unit_mapping {
+class unit_mapping : immovable {
  public:
-  unit_mapping() = default;
-  unit_mapping(const unit_mapping&) = delete;
-  unit_mapping& operator=(const unit_mapping&) = delete;
   ~unit_mapping() { unmap(); }
 
   // Both return the host's status, 0 for success. Nothing is mapped after a failure of either.

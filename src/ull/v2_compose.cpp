@@ -22,7 +22,7 @@ enum stage { wfb, sfnr_luma, sfnr_chroma, sce, stage_count };
 }  // namespace
 
 // Each stage is an engine that reads the output of the one before.
-struct ull_v2_pipeline {
+struct ull_v2_pipeline : immovable {
   bool allocate(int width, int height);
   owned_engine create(int stage, const qz_lx_ull_v2_instance& instance);
 

@@ -13,7 +13,7 @@ constexpr int ull_v2_most_frames = 10;
 struct qz_lx_ull_v2_ops;
 struct ull_v2_pipeline;
 
-struct qz_lx_ull_v2_instance {
+struct qz_lx_ull_v2_instance : immovable {
   const qz_lx_ull_v2_ops* ops;
   qz_lx_ull_data data;
 
