@@ -65,12 +65,16 @@ struct engine_texts {
   const char* process = "process";  // the name of that function
 };
 
-// An operation that takes the engine's own type, as a slot of the table.
+// Runs an operation that takes the engine's own type.
+template <class Engine>
+qz_lx_err operate(qz_lx_err (*operation)(Engine*), qz_lx_engine* engine) {
+  return operation(static_cast<Engine*>(engine));
+}
+
+// Such an operation as a slot of the table.
 template <auto Operation>
 qz_lx_err slot(qz_lx_engine* engine) {
-  return [=]<class Engine>(qz_lx_err (*)(Engine*)) {
-    return Operation(static_cast<Engine*>(engine));
-  }(Operation);
+  return operate(Operation, engine);
 }
 
 template <class Engine>
