@@ -1,7 +1,4 @@
-// The story of a dark burst in version 2: register, merge (WFB), denoise the luma (SFNR-Y) and the
-// chroma (SFNR-UV) by the noise that the merge has left, enhance the contrast (SCE).
-#include <algorithm>
-
+// The story of a dark burst in version 2: register, merge, denoise, enhance the contrast.
 #include "registration/image_registration.h"
 #include "ull/v2_instance.h"
 #include "util/dumps.h"
@@ -9,19 +6,21 @@
 
 namespace {
 
+// Engines: the first reads the registered burst, and each other the output of the one before.
 constexpr struct {
   const char* name;
   qz_frame_format output;
   const char* dump;
-} stages[] = {{"WFB", qz_frame_format_nv12, "WFB_OUT"},
-              {"SFNR-Y", qz_frame_format_nv12, "SFNR_Y_OUT"},
-              {"SFNR-UV", qz_frame_format_yuv420, "SFNR_UV_OUT"},
-              {"SCE", qz_frame_format_yuv420, "SCE_OUT"}};
+} stages[] = {
+    {"WFB", qz_frame_format_nv12, "WFB_OUT"},            // merges, and maps the noise that is left
+    {"SFNR-Y", qz_frame_format_nv12, "SFNR_Y_OUT"},      // denoises the luma by that map
+    {"SFNR-UV", qz_frame_format_yuv420, "SFNR_UV_OUT"},  // denoises the chroma by the same map
+    {"SCE", qz_frame_format_yuv420, "SCE_OUT"},          // enhances the contrast
+};
 enum stage { wfb, sfnr_luma, sfnr_chroma, sce, stage_count };
 
 }  // namespace
 
-// Each stage is an engine that reads the output of the one before.
 struct ull_v2_pipeline : immovable {
   bool allocate(int width, int height);
   owned_engine create(int stage, const qz_lx_ull_v2_instance& instance);
@@ -101,13 +100,13 @@ qz_lx_err ull_compose(qz_lx_ull_v2_instance& instance, std::span<const qz_frame>
                       const qz_frame& output) {
   stopwatch whole, part;
   ull_v2_pipeline& pipeline = *instance.pipeline;
-  pipeline.inputs = inputs;
   // Other frames the engines will refuse, and the host gets them back as they were.
   if (have_one_size(output, *pipeline.outputs[wfb]) && has_even_sides(output)) {
     register_frames(inputs);
   }
   part.lap("ImageRegistration", 1);
 
+  pipeline.inputs = inputs;
   for (int i = 0; i < stage_count; i++) {
     if (const qz_lx_err failure = pipeline.engines[i].process()) return failure;
     part.lap(stages[i].name, 2 + i);
