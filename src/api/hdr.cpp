@@ -180,6 +180,7 @@ qz_lx_err qz_lx_hdr_compose(qz_lx_hdr_instance* instance, qz_frame* output, qz_f
   }
   instance->config.gamma_table = params->gamma_table;
   instance->config.gamma_count = params->gamma_count;
+  const scope_guard give_back([&] { instance->config.gamma_table = nullptr; });
   return instance->ops->compose(*instance, *output, *output_pv, nullptr,
                                 {inputs[0], inputs[1], inputs[2]}, post_views);
 }

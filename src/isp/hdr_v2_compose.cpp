@@ -45,7 +45,10 @@ class composition {
   composition(hdr_pipeline& pipeline, const qz_lx_hdr_config& config, const hdr_frames& post_views,
               unit_frame& output)
       : pipeline(pipeline), config(config), post_views(post_views), output(output) {}
-  ~composition() { fw_init_unmap_args_inout(); }
+  ~composition() {
+    fw_init_unmap_args_inout();
+    frames = {};
+  }
 
   bool run(const hdr_frames& of_the_host, const qz_frame* irradiance);
 

@@ -107,6 +107,7 @@ qz_lx_err ull_compose(qz_lx_ull_v2_instance& instance, std::span<const qz_frame>
   part.lap("ImageRegistration", 1);
 
   pipeline.inputs = inputs;
+  const scope_guard give_back([&] { pipeline.inputs = {}; });
   for (int i = 0; i < stage_count; i++) {
     if (const qz_lx_err failure = pipeline.engines[i].process()) return failure;
     part.lap(stages[i].name, 2 + i);
