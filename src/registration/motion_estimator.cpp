@@ -87,7 +87,7 @@ class motion_search {
       // Where nothing differs, a solution would be its own rounding, and lead astray.
       if (!system.is_overdetermined() || !frames_differ) break;
 
-      const unknowns p = system.qz_lx_irls_solve(weigh, 0, config.irls_iterations);
+      const unknowns p = system.qz_lx_irls_solve(qz_lx_weights_tukey, 0, config.irls_iterations);
       const qz_lx_motion step = model->qz_lx_motion_from_params(p, geometry);
       if (qz_lx_motion_compose(*model, motion, step, geometry.size) <= settled) break;
     }
@@ -132,7 +132,6 @@ class motion_search {
 
   const int coarsest = config.search_levels - 1;
   const bool is_sparse = config.sampling == QZ_LX_ME_SPARSE;
-  const weight_function weigh = qz_lx_weight_function("tukey");
 
   sparse_points points;  // on the level sample_levels - 1
   linear_system system;
