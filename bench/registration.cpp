@@ -31,12 +31,11 @@ const std::vector<example::picture>& burst() {
 void registration_of_6_frames(benchmark::State& state) {
   std::vector<example::picture> pictures = burst();
   qz_frame frames[6];
-  const qz_frame* list[6];
   int32_t flags[6];
-  for (int i = 0; i < 6; i++) list[i] = &(frames[i] = pictures[i].frame());
+  for (int i = 0; i < 6; i++) frames[i] = pictures[i].frame();
 
   measure_with_workers(state, 0, twelve_megapixels, [&] {
-    const qz_lx_err status = qz_lx_image_registration(0, list, list, flags);
+    const qz_lx_err status = qz_lx_image_registration(0, frames, flags);
     state.PauseTiming();
     if (status || std::ranges::count(flags, 1)) state.SkipWithError("A frame was not registered.");
     for (int i = 0; i < 6; i++) std::ranges::copy(burst()[i].bytes, pictures[i].bytes.begin());

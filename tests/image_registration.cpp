@@ -43,15 +43,10 @@ struct burst {
     }
   }
 
-  std::vector<const qz_frame*> list() const {
-    std::vector<const qz_frame*> pointers;
-    for (const qz_frame& frame : frames) pointers.push_back(&frame);
-    return pointers;
-  }
-
   qz_lx_err align(int base) {
     flags.assign(frames.size(), -1);
-    return qz_lx_image_registration(base, list(), list(), flags);
+    return qz_lx_image_registration(base, std::vector<qz_frame>(frames.begin(), frames.end()),
+                                    flags);
   }
 
   std::vector<std::vector<uint8_t>> bytes() const {
@@ -107,23 +102,12 @@ TEST(image_registration, frames_come_to_match_the_base) {
   }
 }
 
-TEST(image_registration, the_result_is_the_same_in_either_format_in_place_or_not) {
-  burst expected(qz_frame_format_yuv420);
-  expected.align(1);
-  for (const int from : {qz_frame_format_nv12, qz_frame_format_yuv420}) {
-    for (const int to : {qz_frame_format_nv12, qz_frame_format_yuv420}) {
-      const burst inputs(from);
-      burst apart(to), same_bytes(to);
-      ASSERT_EQ(qz_lx_image_registration(1, inputs.list(), apart.list(), expected.flags), 0);
-      EXPECT_TRUE(inputs.bytes() == burst(from).bytes());
-
-      for (int i = 0; i < 4; i++) same_bytes.frames[i].data = inputs.frames[i].data;
-      ASSERT_EQ(qz_lx_image_registration(1, inputs.list(), same_bytes.list(), expected.flags), 0);
-      for (int i = 0; i < 4; i++) {
-        EXPECT_TRUE(samples_of(apart.frames[i]) == samples_of(expected.frames[i])) << i;
-        EXPECT_TRUE(samples_of(same_bytes.frames[i]) == samples_of(expected.frames[i])) << i;
-      }
-    }
+TEST(image_registration, the_result_is_the_same_in_either_format) {
+  burst pairs(qz_frame_format_nv12), planar(qz_frame_format_yuv420);
+  ASSERT_EQ(pairs.align(1), QZ_LX_ERR_NONE);
+  ASSERT_EQ(planar.align(1), QZ_LX_ERR_NONE);
+  for (int i = 0; i < 4; i++) {
+    EXPECT_TRUE(samples_of(pairs.frames[i]) == samples_of(planar.frames[i])) << i;
   }
 }
 

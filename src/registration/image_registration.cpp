@@ -8,21 +8,12 @@
 #include "registration/global_motion.h"
 #include "registration/multires_pyramid.h"
 #include "registration/plane_warp.h"
-#include "util/frame_convert.h"
+#include "util/frame.h"
 #include "util/plane_ops.h"
 
 namespace {
 
-using frame_list = std::span<const qz_frame* const>;
-
-constexpr log_source entry = QZ_LX_LOGGER.as("qz_lx_image_registration");
-constexpr const char* no_planar_input = "Failed to convert (%d). input frame format to YUV420.";
-constexpr const char* no_nv12_output = "Failed to convert (%d). output frame format to NV12";
-
 bool is_nv12(const qz_frame& frame) { return frame.format == qz_frame_format_nv12; }
-bool is_420(const qz_frame& frame) {
-  return is_nv12(frame) || frame.format == qz_frame_format_yuv420;
-}
 
 bool fits_its_buffer(const qz_frame& frame) {
   return qz_frame_alloc_container(frame.width, frame.height, frame.stride, frame.data, frame.size,
@@ -30,17 +21,15 @@ bool fits_its_buffer(const qz_frame& frame) {
       .has_value();
 }
 
-qz_lx_err check_frames(frame_list inputs, frame_list outputs, ruk_size size) {
-  const auto covers_base = [&](const qz_frame& frame) {
-    return frame.width >= size.width && frame.height >= size.height;
-  };
-  for (int i = 0; i < std::ssize(inputs); i++) {
-    const qz_frame& input = *inputs[i];
-    const qz_frame& output = *outputs[i];
-    LX_CHECK(is_420(input), QZ_LX_ERR_BAD_ARGUMENT, entry, "Input frame format not supported!");
-    LX_CHECK(is_420(output) && covers_base(input) && covers_base(output), QZ_LX_ERR_BAD_ARGUMENT,
+qz_lx_err check_frames(std::span<const qz_frame> frames, ruk_size size) {
+  constexpr log_source entry = QZ_LX_LOGGER.as("qz_lx_image_registration");
+  for (int i = 0; i < std::ssize(frames); i++) {
+    const qz_frame& frame = frames[i];
+    LX_CHECK(is_nv12(frame) || frame.format == qz_frame_format_yuv420, QZ_LX_ERR_BAD_ARGUMENT,
+             entry, "Input frame format not supported!");
+    LX_CHECK(frame.width >= size.width && frame.height >= size.height, QZ_LX_ERR_BAD_ARGUMENT,
              entry, "Frame (%d) does not match the base frame.", i);
-    LX_CHECK(fits_its_buffer(input) && fits_its_buffer(output), QZ_LX_ERR_NO_MEMORY, entry,
+    LX_CHECK(fits_its_buffer(frame), QZ_LX_ERR_NO_MEMORY, entry,
              "Failed to allocate input (%d). frame container.", i);
   }
   return QZ_LX_ERR_NONE;
@@ -60,7 +49,7 @@ std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
 }
 
 // Finds the motions that a warp can undo. False if there was no memory for the pyramids.
-bool estimate_motions(frame_list frames, int base, ruk_size size,
+bool estimate_motions(std::span<const qz_frame> frames, int base, ruk_size size,
                       std::optional<qz_lx_motion>* motions) {
   const int count = int(frames.size());
   // A pyramid of one level has no record.
@@ -71,7 +60,7 @@ bool estimate_motions(frame_list frames, int base, ruk_size size,
   stopwatch watch;
   // On this thread: the heap keeps what a worker took for that worker, and later stages need it.
   for (int i = 0; i < count; i++) {
-    pyramids[i] = {luma_of(*frames[i]).region(0, 0, size.width, size.height), depth};
+    pyramids[i] = {luma_of(frames[i]).region(0, 0, size.width, size.height), depth};
     if (!pyramids[i]) return false;
   }
   watch.lap("Multires        ", 0);
@@ -118,19 +107,19 @@ class frame_warper {
   explicit frame_warper(ruk_size size) : size(size) {}
 
   // Takes what reading this frame needs.
-  bool prepare_for(const qz_frame& input) {
-    if (is_nv12(input) && !split) split = {size.width, (size.height + 1) / 2};
-    return !is_nv12(input) || split;
+  bool prepare_for(const qz_frame& frame) {
+    if (is_nv12(frame) && !split) split = {size.width, (size.height + 1) / 2};
+    return !is_nv12(frame) || split;
   }
 
-  // A failure leaves `output` as it was.
-  bool warp(const qz_frame& input, const qz_lx_motion& motion, const qz_frame& output) {
+  // A failure leaves the frame as it was.
+  bool warp(const qz_frame& frame, const qz_lx_motion& motion) {
     if (!work) work = {size.width, size.height + size.height / 2};
     if (!work) return false;
     const yuv_planes warped =
         picture_of(work.band(0, size.height), work.band(size.height, work.height));
-    if (warp_picture(read_picture(input, size, split), warped, motion) < 0) return false;
-    write_picture(warped, output);
+    if (warp_picture(read_picture(frame, size, split), warped, motion) < 0) return false;
+    write_picture(warped, frame);
     return true;
   }
 
@@ -139,44 +128,32 @@ class frame_warper {
   owned_plane<uint8_t> split, work;
 };
 
-// A frame that is not warped stays as it is, unless its output is the same bytes in another format.
-bool pass_unwarped(const qz_frame& input, const qz_frame& output, int index) {
-  if (input.data != output.data || input.format == output.format) return true;
-  LX_CHECK(convert_nv12_to_yuv420(&input, &output) == 0, false, entry,
-           is_nv12(input) ? no_planar_input : no_nv12_output, index);
-  return true;
-}
-
 }  // namespace
 
-qz_lx_err qz_lx_image_registration(int base, frame_list inputs, frame_list outputs,
+qz_lx_err qz_lx_image_registration(int base, std::span<const qz_frame> frames,
                                    std::span<int32_t> flags) {
-  const int count = int(inputs.size());
-  const ruk_size size = luma_of(*inputs[base]).size();
+  const int count = int(frames.size());
+  const ruk_size size = luma_of(frames[base]).size();
   for (int i = 0; i < count; i++) flags[i] = i != base;
-  if (const qz_lx_err status = check_frames(inputs, outputs, size)) return status;
+  if (const qz_lx_err status = check_frames(frames, size)) return status;
   frame_warper warper(size);
   for (int i = 0; i < count; i++) {
-    LX_CHECK(warper.prepare_for(*inputs[i]), QZ_LX_ERR_INTERNAL, QZ_LX_LOGGER, no_planar_input, i);
+    LX_CHECK(warper.prepare_for(frames[i]), QZ_LX_ERR_INTERNAL, QZ_LX_LOGGER,
+             "Failed to convert (%d). input frame format to YUV420.", i);
   }
   const std::unique_ptr<std::optional<qz_lx_motion>[]> motions(
       new (std::nothrow) std::optional<qz_lx_motion>[count]);
-  if (!motions || !estimate_motions(inputs, base, size, motions.get())) {
+  if (!motions || !estimate_motions(frames, base, size, motions.get())) {
     return QZ_LX_ERR_NO_MEMORY;
   }
 
   stopwatch watch;
-  bool converted = true;
   std::optional<uint32_t> failed;  // a bit for each of the first 32 frames
   for (int i = 0; i < count; i++) {
-    if (motions[i]) {
-      flags[i] = !warper.warp(*inputs[i], *motions[i], *outputs[i]);
-      if (!flags[i]) continue;
-      failed = failed.value_or(0) | (i < 32 ? 1u << i : 0);
-    }
-    converted &= pass_unwarped(*inputs[i], *outputs[i], i);
+    if (!motions[i]) continue;
+    flags[i] = !warper.warp(frames[i], *motions[i]);
+    if (flags[i]) failed = failed.value_or(0) | (i < 32 ? 1u << i : 0);
   }
-  if (!converted) return QZ_LX_ERR_INTERNAL;
   watch.lap("Warping        ", 2);
   LX_CHECK(!failed, QZ_LX_ERR_INTERNAL, QZ_LX_LOGGER,
            "Image registration failed for frame(s) 0x%02x.", *failed);

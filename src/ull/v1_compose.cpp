@@ -83,9 +83,7 @@ void composition::register_frames() {
            "List of frames to ignore provided, assuming input frames are already registered");
     std::copy_n(config.frames_to_ignore, count, ignored);
   } else {
-    const qz_frame* list[mfnr_most_frames];
-    for (size_t i = 0; i < count; i++) list[i] = &frames[i];
-    qz_lx_image_registration(base, {list, count}, {list, count}, {ignored, count});
+    qz_lx_image_registration(base, {frames, count}, {ignored, count});
   }
   std::swap(frames[0], frames[base]);
   std::swap(ignored[0], ignored[base]);

@@ -89,11 +89,8 @@ qz_lx_err ull_uninit(qz_lx_ull_v2_instance& instance) {
 
 // A frame that cannot be registered is merged as it is: WFB finds that it differs.
 void register_frames(std::span<const qz_frame> frames) {
-  const size_t count = frames.size();
-  const qz_frame* list[ull_v2_most_frames];
   int32_t flags[ull_v2_most_frames];
-  for (size_t i = 0; i < count; i++) list[i] = &frames[i];
-  qz_lx_image_registration(0, {list, count}, {list, count}, {flags, count});
+  qz_lx_image_registration(0, frames, {flags, frames.size()});
 }
 
 qz_lx_err ull_compose(qz_lx_ull_v2_instance& instance, std::span<const qz_frame> inputs,
