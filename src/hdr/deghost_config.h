@@ -27,12 +27,12 @@ struct qz_lx_deghost_config {
   uint8_t chroma_dilate_gain = 150;
 
   std::array<level_range, 3> channel_ranges;    // where the reference's R, G, B are well exposed
-  std::array<int32_t, 3> channel_margins = {};  // taken off one of a channel's two high bounds
+  std::array<int32_t, 3> channel_margins = {};  // off one of a channel's high bounds; only in tests
   int32_t joint_saturation = 0;                 // a channel saturated in both frames mutes all
   int32_t reliability_map = 0;                  // weighs ghosts by how little is saturated around
   int32_t highlight_ramp = 0;                   // exactly 1: the matching tables end in a grey
   int32_t highlight_ramp_count = 0;             // over so many entries, at most 255
-  int32_t selection_mode = 0;
+  int32_t selection_mode = 0;                   // see deghost_ref.h; only tests set it
 };
 
 qz_lx_deghost_config qz_lx_deghost_default_config(int32_t direction);

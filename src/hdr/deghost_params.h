@@ -15,7 +15,7 @@ using rgb_histograms = std::array<qz_lx_hist256, 3>;
 // rukStsBadArgErr.
 ruk_status qz_lx_calc_deghost_rgb_cdf_qz(const qz_frame& frame, rgb_histograms& out);
 
-// The same for an image of these two types, whose sides must be even.
+// The same for an image of these two types, whose sides must be even. Only tests call it.
 qz_lx_algo_status qz_lx_calc_deghost_rgb_cdf(const qz_lx_planar_image& image, rgb_histograms& out);
 
 // From a difference to a ghost value: 0 at `low`, rising by gain / 2^shift to 255 at `high`.

@@ -14,7 +14,8 @@ struct ghost_filters {
   void (*smooth)(plane<const uint8_t> src, plane<uint8_t> dst);  // 9 x 9
 };
 
-// Form 0 divides as the firmware does; any other rounds the mean as the kit's box filter does.
+// Form 0 divides as the firmware does; any other, which only tests choose, rounds the mean as the
+// kit's box filter does.
 ghost_filters ghost_filters_of(int32_t form);
 
 // Of a mask of 0 and 255: sets all within 5 columns and rows of a pixel that is set.

@@ -38,8 +38,8 @@ struct qz_lx_hdr_version_ops {
   qz_lx_err (*init_config)(qz_lx_hdr_config* config);
   qz_lx_err (*uninit)(qz_lx_hdr_instance& instance);
   qz_lx_err (*uninit_config)(qz_lx_hdr_config* config);
-  // All frames are NV12 and have passed the front's checks. `irradiance` is null, or takes the
-  // irradiance map.
+  // All frames are NV12 and have passed the front's checks. `irradiance` is null but in tests,
+  // where it takes the irradiance map.
   qz_lx_err (*compose)(qz_lx_hdr_instance& instance, qz_frame& output, const qz_frame& output_pv,
                        const qz_frame* irradiance, const hdr_frames& inputs,
                        const hdr_frames& input_pvs);

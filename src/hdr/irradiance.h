@@ -1,4 +1,5 @@
 // The irradiance map: the light of the scene in linear RGB, on the scale of the last exposure.
+// No host can ask for it, only tests do.
 #pragma once
 
 #include <span>

@@ -1,4 +1,5 @@
-// Two planes mixed without a seam: the coarser a detail, the wider its transition.
+// Two planes mixed without a seam: the coarser a detail, the wider its transition. The deghosting's
+// selection mode needs it, which only tests switch on.
 #pragma once
 
 #include "kit/core/status.h"

@@ -13,6 +13,7 @@ enum qz_lx_fallback_action : int32_t {
   fallback_leave_frames = 1,
 };
 
+// HDR's values are 1 and fallback_use_base; only tests have others.
 struct qz_lx_fallback_config {
   // With 1, a motion is judged by the nodes of the unit's warp, otherwise by the margins alone.
   // That is settled at creation.

@@ -1,4 +1,5 @@
-// Warping as the two versions of the distortion correction of the image processing unit do it.
+// Warping as the two versions of the distortion correction of the image processing unit do it. Only
+// tests run it: HDR has its borders blended (see warp_engine.h).
 //
 // A plane is drawn in blocks of 64 x 32 pixels. The nodes of a descriptor give the source positions
 // of a block's corners, its tetragon; `shift` is 0 for luma and 1 for chroma, which takes every

@@ -8,6 +8,7 @@
 #include "registration/motion.h"
 #include "registration/pyramid_layout.h"
 
+// HDR and ULL look for projective motions. Only tests look for rigid ones and rotations.
 enum qz_lx_me_model : int32_t {
   QZ_LX_ME_AFFINE = 0,
   QZ_LX_ME_RIGID = 1,  // a shift and a turn

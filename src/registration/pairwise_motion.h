@@ -5,6 +5,7 @@
 #include "registration/motion.h"
 #include "registration/pyramid_layout.h"
 
+// ULL looks for projective motions, and only tests for others.
 enum qz_lx_global_me_model : int32_t {
   QZ_LX_GLOBAL_ME_TRANSLATION = 0,
   QZ_LX_GLOBAL_ME_RIGID = 1,

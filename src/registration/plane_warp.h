@@ -36,6 +36,7 @@ ruk_status warp_picture(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst,
 
 // Warps a yuv420 or yuv444 frame into another of its format and size. `model` is a qz_lx_me_model;
 // the affine ones read the first two rows of `motion`. Projective warps of yuv420 go by tiles, and
-// make black what has no source; the others leave 0 there, and return warnings too.
+// make black what has no source; the others, which only tests make, leave 0 there, and return
+// warnings too.
 ruk_status qz_lx_warp_host(const qz_frame& src, uint32_t model, const qz_lx_motion& motion,
                            const qz_frame& dst);

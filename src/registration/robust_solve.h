@@ -23,6 +23,7 @@ struct equation {
 // multiple of it at which they begin to count as outliers, or 0 for the function's usual one.
 using weight_function = void (*)(std::span<float> values, float scale, float tuning);
 
+// The motion search takes Tukey's; the others, and the choice by a name, are for tests.
 void qz_lx_weights_linear(std::span<float> values, float scale, float tuning);
 void qz_lx_weights_huber(std::span<float> values, float scale, float tuning);
 void qz_lx_weights_tukey(std::span<float> values, float scale, float tuning);

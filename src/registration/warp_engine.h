@@ -6,8 +6,8 @@
 #include "base/engine.h"
 #include "registration/motion.h"
 
-// What has no source is blended in from the frame as it was. With any other border mode the unit's
-// first distortion correction is emulated, and there the nearest pixel is repeated.
+// What has no source is blended in from the frame as it was. With any other border mode, which only
+// tests choose, the unit's first distortion correction is emulated, and the nearest pixel repeated.
 constexpr int32_t warp_border_blended = 2;
 
 struct qz_lx_warp_config {

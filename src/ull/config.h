@@ -18,7 +18,8 @@ struct qz_lx_ull_data {
 };
 static_assert(sizeof(qz_lx_ull_data) == 10);
 
-// What follows the merge. With any other value the picture is copied.
+// What follows the merge: contrast enhancement, unless a test chooses another. With any other value
+// the picture is copied.
 enum ull_post_mode : int32_t {
   ull_post_pf = 1,       // the guided filter
   ull_post_sce = 2,      // contrast enhancement

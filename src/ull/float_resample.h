@@ -16,7 +16,8 @@ struct resampling {
 };
 
 // `dst` may have any size: it shows the top left. Bytes stand for their 256th part, and are only
-// made smaller. A ratio below 2 or an empty plane is QZ_LX_ALGO_BAD_ARGUMENT.
+// made smaller. A ratio below 2 or an empty plane is QZ_LX_ALGO_BAD_ARGUMENT. Only tests give
+// floats.
 qz_lx_algo_status qz_lx_float_resample(plane<const float> src, plane<float> dst, resampling how);
 qz_lx_algo_status qz_lx_float_resample(plane<const uint8_t> src, plane<float> dst, resampling how);
 

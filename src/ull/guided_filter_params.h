@@ -15,7 +15,7 @@ struct qz_lx_guided_filter_params {
   int32_t detail_high = 0;
   float detail_gain = 0;
 
-  int32_t smooth_coefficients = 0;
+  int32_t smooth_coefficients = 0;  // only in tests
 
   // For the filter of the image processing unit, in place of `epsilon`.
   int32_t linear_g0 = 0;

@@ -1,4 +1,5 @@
-// A model of the contrast enhancement that the image processing unit runs, in its integers.
+// A model of the contrast enhancement that the image processing unit runs, in its integers. Only
+// tests run it; the unit's arguments take its parameters.
 #pragma once
 
 #include <array>

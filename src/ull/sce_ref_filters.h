@@ -1,5 +1,5 @@
-// The filters of the model of the unit's SCE. Each of its stages decimates a region, works on the
-// small plane, and enlarges what it found.
+// The filters of the model of the unit's SCE, which only tests run. Each of its stages decimates a
+// region, works on the small plane, and enlarges what it found.
 //
 // A step that is given a `room` writes to the top left of it, and returns that part.
 #pragma once

@@ -1,4 +1,4 @@
-// The luma's part of the model of the unit's SCE.
+// The luma's part of the model of the unit's SCE, which only tests run.
 #pragma once
 
 #include "ull/sce_ref.h"

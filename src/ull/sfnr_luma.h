@@ -11,7 +11,7 @@ struct qz_lx_sfnr_luma_settings {
   int32_t radius;       // of the box and of the lines
   int32_t num_pyr_lvl;  // only logged
   float nr_boost;       // a factor of the noise
-  int32_t lnorm;        // deviations are 1: mean distances, 2: variances
+  int32_t lnorm;        // deviations are 2: variances, 1 (only in tests): mean distances
   // The share of the noise that is taken from a deviation, and the limits of what a pixel keeps of
   // itself against the line and against the box.
   float var_coeff_offset;

@@ -35,6 +35,6 @@ qz_lx_algo_status qz_lx_yuv420_to_rgb(yuv_planes<const uint8_t> src, rgb_planes<
 qz_lx_algo_status qz_lx_rgb_to_yuv420(rgb_planes<const uint8_t> src, yuv_planes<uint8_t> dst);
 
 // The same two in single precision, as HDR on the processor converts. An odd last row or column is
-// not written.
+// not written. Only tests and the irradiance map call them.
 void qz_lx_yuv420_to_rgb_sse(yuv_planes<const uint8_t> src, rgb_planes<uint8_t> dst);
 void qz_lx_rgb_to_yuv420_sse(rgb_planes<const uint8_t> src, yuv_planes<uint8_t> dst);

@@ -25,8 +25,9 @@ class dump_name {
 
 // Pictures ----------------------------------------------------------------------------------------
 //
-// Each is written if its `level`, 1 or more, is not above the logger's level for frames. Its file
-// is IMG_<time stamp>_<name>_<width>x<height>, with the ending of its kind.
+// Each is written if its `level`, 1 or more, is not above the logger's level for frames, which only
+// tests raise above 1. Its file is IMG_<time stamp>_<name>_<width>x<height>, with the ending of its
+// kind.
 
 // Raw files: _P420.yuv of nv12 and yuv420, always planar, and _P400.yuv of luma alone. Several are
 // numbered from _01. One of another format ends the dump, as does a frame without pixels.

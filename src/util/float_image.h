@@ -1,4 +1,5 @@
-// The picture of floats that noise reduction works on, and the way from a frame and back.
+// A picture of floats, and the way from a frame and back. Only tests have one, to check the noise
+// filters against plain ones.
 #pragma once
 
 #include <optional>

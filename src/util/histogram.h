@@ -25,8 +25,8 @@ struct qz_lx_hist256 {
   int32_t bits;
 };
 
-// Writes bins, levels and total: 0 or -1. With `half` only the top left pixel of each block of
-// 2 x 2 is counted.
+// Writes bins, levels and total: 0 or -1. With `half`, which only tests ask for, it is the top
+// left pixel of each block of 2 x 2 that counts.
 int qz_lx_compute_histogram(plane<const uint8_t> image, qz_lx_hist256& out, bool half = false);
 
 // Write lut and bits. The sums run in single precision from the processor's estimate of 1 / total,
@@ -43,7 +43,7 @@ std::array<uint8_t, 2> qz_lx_hist256_clip_tails(std::span<int32_t, 256> a,
                                                 std::span<int32_t, 256> b, uint8_t low,
                                                 uint8_t high);
 
-// A histogram of any number of bins.
+// A histogram of any number of bins, for the irradiance map.
 struct qz_lx_histogram {
   owned_array<int32_t> bins;
   owned_array<int32_t> cdf;     // like the lut above

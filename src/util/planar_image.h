@@ -23,7 +23,8 @@ using owned_planar_image = owned<qz_lx_planar_image, qz_lx_planar_image_free>;
 // An image over the pixels of an nv12, raw or raw16 frame; none for another format.
 std::optional<qz_lx_planar_image> qz_lx_planar_image_from_frame(const qz_frame& frame);
 
-// Between images of one type, size and stride: 0, or 1 if they differ or are two_planes.
+// Only tests copy images. Between those of one type, size and stride: 0, or 1 if they differ or are
+// two_planes.
 int qz_lx_planar_image_copy(const qz_lx_planar_image& src, const qz_lx_planar_image& dst);
 
 // Fills `dst` with the centre of `src`: 0, or 1 if that is smaller, of another type or bgra_packed.

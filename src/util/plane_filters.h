@@ -1,5 +1,6 @@
 // Planes filtered by a kernel of integers, and two planes blended by a third. Every division is by
 // a power of two, and is rounded to the nearest integer, ties to the even one. Results saturate.
+// Only tests filter; the deghosting blends.
 #pragma once
 
 #include <cstdint>

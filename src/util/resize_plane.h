@@ -10,7 +10,8 @@
 #include "base/owned.h"
 #include "util/plane.h"
 
-// Any status but rukStsNoErr is a failure, also a warning, such as that of an empty plane.
+// Any status but rukStsNoErr is a failure, also a warning, such as that of an empty plane. Only
+// tests resize samples of 16 bits.
 ruk_status qz_lx_resize_plane(plane<const uint8_t> src, plane<uint8_t> dst,
                               ruk_interpolation interpolation, ruk_border_type border);
 ruk_status qz_lx_resize_plane(plane<const uint16_t> src, plane<uint16_t> dst,
