@@ -14,7 +14,7 @@ qz_lx_err qz_lx_hdr_init_config_v2(qz_lx_hdr_config* config) {
   if (!config) return QZ_LX_ERR_BAD_ARGUMENT;
   *config = {};
   config->deghost_configs = {qz_lx_deghost_default_config(-2), qz_lx_deghost_default_config(2)};
-  qz_lx_chroma_blend_default_config(config->chroma_stages);
+  (void)qz_lx_chroma_blend_default_config(config->chroma_stages);
   return QZ_LX_ERR_NONE;
 }
 

@@ -45,7 +45,7 @@ void convert_to_yuv(rgb_planes<int16_t> differences, int32_t form) {
       {0.299f, 0.587f, 0.114f}, {-0.16874f, -0.33126f, 0.5f}, {0.5f, -0.41869f, -0.08131f}};
   const auto [r, g, b] = differences;
   int16_t* const planes[] = {r.data, g.data, b.data};
-  ruk_color_matrix32f_16s_p3(planes, r.step, planes, r.step, r.size(), matrix);
+  (void)ruk_color_matrix32f_16s_p3(planes, r.step, planes, r.step, r.size(), matrix);
 }
 
 void apply_ramp(plane<uint8_t> map, ghost_ramp ramp, int32_t form) {
@@ -59,7 +59,7 @@ void apply_ramp(plane<uint8_t> map, ghost_ramp ramp, int32_t form) {
   }
   const int32_t levels[] = {0, ramp.low, ramp.high, 256};
   const int32_t values[] = {0, 0, 255, 255};
-  ruk_lut_linear_8u_c1(map.data, map.step, map.data, map.step, map.size(), values, levels, 4);
+  (void)ruk_lut_linear_8u_c1(map.data, map.step, map.data, map.step, map.size(), values, levels, 4);
 }
 
 // What luma and chroma each have of their own.

@@ -67,7 +67,7 @@ weight_table weights_of(const qz_lx_chroma_stage& stage, chroma_mode mode) {
   const int32_t values[] = {below, below, above, above};
   weight_table table;
   std::iota(table.begin(), table.end(), 0);
-  ruk_lut_linear_8u_c1(table.data(), 256, table.data(), 256, {256, 1}, values, levels, 4);
+  (void)ruk_lut_linear_8u_c1(table.data(), 256, table.data(), 256, {256, 1}, values, levels, 4);
   return table;
 }
 

@@ -237,7 +237,7 @@ bool ull_warping_init(ull_unit& unit) {
       false, QZ_LX_ULL_QVE, "Out of memory.");
   const bool mapped = fw_init_map_args_warping(unit.ctx->acc, unit.nodes, &unit.warp_out) == 0;
   if (mapped && unit.sce_scratch.is_allocated()) {
-    fw_init_map_args_warping(unit.ctx->acc, {}, &unit.sce_scratch);
+    (void)fw_init_map_args_warping(unit.ctx->acc, {}, &unit.sce_scratch);
   }
   return true;
 }

@@ -52,7 +52,7 @@ float median_of(std::span<float> values) {
 
 float sum_of(const float* values, int count) {
   float sum = 0;
-  ruk_sum_32f(values, count, &sum, ruk_hint_accurate);
+  (void)ruk_sum_32f(values, count, &sum, ruk_hint_accurate);
   return sum;
 }
 
@@ -142,7 +142,7 @@ bool linear_system::reweigh(weight_function weigh, float tuning) {
   const float scale = qz_lx_robust_scale({errors, size_t(height)});
   if (!(scale > 0)) return false;
   weigh({weights, size_t(height)}, scale, tuning);
-  ruk_sqrt_32f(weights, roots, height);
+  (void)ruk_sqrt_32f(weights, roots, height);
   return true;
 }
 
@@ -151,7 +151,7 @@ bool linear_system::qz_lx_least_squares_qr(unknowns& x) {
   for (int i = 0; i < height; i++) {
     for (int j = 0; j < width; j++) decomposed[i * width + j] = jacobian[i * width + j] * roots[i];
   }
-  ruk_mul_32f(residuals, roots, weighted, height);
+  (void)ruk_mul_32f(residuals, roots, weighted, height);
 
   const int row = width * element;
   return ruk_matrix_qr_decomp_32f(decomposed, row, element, scratch, decomposed, row, element,
@@ -163,8 +163,8 @@ bool linear_system::qz_lx_least_squares_qr(unknowns& x) {
 // Notes the errors that `x` leaves, and returns the weighted mean of their squares.
 float linear_system::cost_of(const unknowns& x) {
   alignas(64) const unknowns aligned = x;
-  ruk_matrix_mul_mv_32f(jacobian, width * element, element, width, height, aligned.data(), element,
-                        width, errors, element);
+  (void)ruk_matrix_mul_mv_32f(jacobian, width * element, element, width, height, aligned.data(),
+                              element, width, errors, element);
   for (int i = 0; i < height; i++) {
     errors[i] = residuals[i] - errors[i];
     scratch[i] = square(roots[i] * errors[i]);

@@ -65,14 +65,14 @@ void calculate_weights_row(const qz_lx_noise_levels& levels,
     int16_t* const values = reinterpret_cast<int16_t*>(weights[i][row]);
     mean_squared_differences(frames[i].y, base, centre_of(row, base.height), scratch.centres.get(),
                              values, size.width, scratch.column_sums.get());
-    ruk_mul_c_16s_c1_sfs(values, step, exponent_factor(levels, i), values, step, size,
-                         mfnr_weight_bits);
-    ruk_exp_16s_c1_sfs(values, step, values, step, size, -mfnr_weight_bits);
-    ruk_add_16u_c1_sfs(totals, step, weights[i][row], step, totals, step, size, 0);
+    (void)ruk_mul_c_16s_c1_sfs(values, step, exponent_factor(levels, i), values, step, size,
+                               mfnr_weight_bits);
+    (void)ruk_exp_16s_c1_sfs(values, step, values, step, size, -mfnr_weight_bits);
+    (void)ruk_add_16u_c1_sfs(totals, step, weights[i][row], step, totals, step, size, 0);
   }
   for (int i = 0; i < std::ssize(frames); i++) {
     uint16_t* const values = weights[i][row];
-    ruk_div_16u_c1_sfs(totals, step, values, step, values, step, size, -mfnr_weight_bits);
+    (void)ruk_div_16u_c1_sfs(totals, step, values, step, values, step, size, -mfnr_weight_bits);
   }
 }
 

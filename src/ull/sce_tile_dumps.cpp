@@ -31,8 +31,8 @@ class tile_dumps {
   void dump_tone_gains(const char* name, const tone_curve& curve, plane<const uint8_t> background) {
     const auto gain_at = [&](int level) { return curve.of[level].gain; };
     transform_plane(gains, gain_at, background);
-    ruk_scale_16u8u_c1(gains.data, gains.step, picture.data, picture.step, picture.size(),
-                       ruk_hint_accurate);
+    (void)ruk_scale_16u8u_c1(gains.data, gains.step, picture.data, picture.step, picture.size(),
+                             ruk_hint_accurate);
     write(name);
   }
 
@@ -41,8 +41,8 @@ class tile_dumps {
     banded_enlargement::each_band(gains.height, [&](int first, int last) {
       copy_window(enlarged.band(first), {0, 0}, gains.band(first, last));
     });
-    ruk_scale_16s8u_c1(reinterpret_cast<const int16_t*>(gains.data), gains.step, picture.data,
-                       picture.step, picture.size(), ruk_hint_accurate);
+    (void)ruk_scale_16s8u_c1(reinterpret_cast<const int16_t*>(gains.data), gains.step, picture.data,
+                             picture.step, picture.size(), ruk_hint_accurate);
     write(name);
     return gains;
   }

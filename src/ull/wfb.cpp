@@ -33,7 +33,7 @@ template <class Step>
 qz_lx_algo_status for_each_frame(int count, const Step& step) {
   std::atomic<qz_lx_algo_status> status = QZ_LX_ALGO_OK;
   platform::parallel_each(count, [&](int frame) {
-    if (const qz_lx_algo_status failure = step(frame)) status = failure;
+    if (const qz_lx_algo_status failure = step(frame)) status.store(failure);
   });
   return status;
 }

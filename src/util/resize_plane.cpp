@@ -157,8 +157,9 @@ plane<const uint16_t> banded_enlargement::band(int first) {
   const plane<uint16_t> band = {reinterpret_cast<uint16_t*>(rows.get()),
                                 int(aligned_step<uint16_t>(size.width)), size.width,
                                 std::min(band_height, size.height - first)};
-  ruk_resize_linear_16u_c1(source[source_row(first, source.height, size.height, ruk_interp_linear)],
-                           source.step, band.data, band.step, {0, first}, band.size(),
-                           ruk_border_in_mem, nullptr, spec.get(), buffer.get());
+  (void)ruk_resize_linear_16u_c1(
+      source[source_row(first, source.height, size.height, ruk_interp_linear)], source.step,
+      band.data, band.step, {0, first}, band.size(), ruk_border_in_mem, nullptr, spec.get(),
+      buffer.get());
   return band;
 }

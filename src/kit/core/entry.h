@@ -43,7 +43,7 @@ template <class Result, class... Arguments>
 struct ruk_entry<Result(Arguments...)> {
   Result (*variants[7])(Arguments...);
 
-  Result operator()(Arguments... arguments) const {
+  [[nodiscard]] Result operator()(Arguments... arguments) const {
     return variants[ruk_dispatch_index](arguments...);
   }
 };
