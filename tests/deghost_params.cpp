@@ -102,10 +102,9 @@ TEST(deghost_params, match_levels_and_bound_what_both_frames_show) {
   const auto darker = against([](int v, int) { return v / 2; });
   const auto brighter = against([](int v, int) { return v * 2; });
   for (int v = 1; v < 127; v++) {
-    EXPECT_EQ(darker.luts[0].y[2 * v + 1], v);
-    EXPECT_EQ(brighter.luts[2].y[v], 2 * v);
+    EXPECT_EQ(darker.luts[0][2 * v + 1], v);
+    EXPECT_EQ(brighter.luts[2][v], 2 * v);
   }
-  EXPECT_EQ(darker.luts[0].y[256], 255);
   EXPECT_EQ(bounds_of(darker), (numbers{3, 122, 3, 118}));
   EXPECT_EQ(bounds_of(brighter), (numbers{6, 241, 6, 245}));
   // The search for the low bound leaves nothing for that of the high one.
@@ -116,7 +115,7 @@ TEST(deghost_params, a_table_that_ends_a_little_lower_keeps_its_top_level) {
   rgb_histograms darker = exposure([](int v, int) { return v / 2; });
   for (int v = 127; v < 256; v++) darker[0].lut[v]--;
   const auto params = qz_lx_init_deghost_params(qz_lx_deghost_default_config(2), reference, darker);
-  EXPECT_EQ(params.luts[0].y[255], 127);
+  EXPECT_EQ(params.luts[0][255], 127);
 }
 
 TEST(deghost_params, lead_the_highlights_to_one_level) {
@@ -124,7 +123,7 @@ TEST(deghost_params, lead_the_highlights_to_one_level) {
   qz_lx_deghost_config config = qz_lx_deghost_default_config(-2);
   const auto top_of_red = [&] {
     const auto params = qz_lx_init_deghost_params(config, reference, tinted);
-    return numbers(params.luts[0].y + 250, params.luts[0].y + 256);
+    return numbers(params.luts[0] + 250, params.luts[0] + 256);
   };
   EXPECT_EQ(top_of_red(), (numbers{240, 242, 244, 246, 248, 250}));
   config.highlight_ramp = 2;

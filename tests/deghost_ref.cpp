@@ -13,6 +13,7 @@
 #include "util/plane_filters.h"
 #include "util/plane_ops.h"
 #include "util/resize_plane.h"
+#include "util/scalar_math.h"
 
 namespace {
 
@@ -89,7 +90,7 @@ qz_lx_deghost_params some_params(dice& roll, int direction, int form, int select
       qz_lx_init_deghost_params(qz_lx_deghost_default_config(direction), {}, {}, form);
   params.selection_mode = selection_mode;
   for (int c = 0; c < 3; c++) {
-    for (int v = 0; v < 256; v++) params.luts[c].y[v] = std::clamp(v + roll.between(-2, 2), 0, 255);
+    for (int v = 0; v < 256; v++) params.luts[c][v] = std::clamp(v + roll.between(-2, 2), 0, 255);
     params.ref_bounds[c] = {roll.between(0, 40), roll.between(190, 230)};
     params.other_bounds[c] = {roll.between(0, 40), roll.between(190, 230)};
   }
@@ -221,7 +222,7 @@ struct plain_deghost {
     const rgb_picture rgb(frames.reference);
     for (int c = 0; c < 3; c++) {
       const plane<uint8_t> channel = rgb.planes()[c];
-      const auto match = [&](int level) { return params.luts[c].y[level]; };
+      const auto match = [&](int level) { return params.luts[c][level]; };
       transform_plane(channel, match, channel);
     }
     const auto [luma, chroma] = ghosts(rgb_picture(frames.other), rgb);

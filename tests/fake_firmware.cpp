@@ -66,26 +66,26 @@ class programs {
 
   void run(const deghost_fw_params& block, const deghost_fw_params::tables& tables) const {
     for (int i = 0; i < block.count; i++) {
-      const auto params = std::make_unique<qz_lx_deghost_params>();
-      params->luma_erode_gain = parts_of(block.luma_erode_factor[i] * 9, 512);
-      params->chroma_erode_gain = parts_of(block.chroma_erode_factor[i] * 9, 512);
-      params->luma_dilate_gain = parts_of(block.luma_dilate_factor[i] * 81, 4096);
-      params->chroma_dilate_gain = parts_of(block.chroma_dilate_factor[i] * 81, 4096);
-      params->luma_ramp = {block.luma_ramp.low[i], block.luma_ramp.high[i], block.luma_ramp_gain[i],
-                           block.luma_ramp_shift[i]};
-      params->chroma_ramp = {block.chroma_ramp.low[i], block.chroma_ramp.high[i],
-                             block.chroma_ramp_gain[i], block.chroma_ramp_shift[i]};
-      params->joint_saturation = params->reliability_map = block.reliability_map[i];
+      qz_lx_deghost_params params = {};
+      params.luma_erode_gain = parts_of(block.luma_erode_factor[i] * 9, 512);
+      params.chroma_erode_gain = parts_of(block.chroma_erode_factor[i] * 9, 512);
+      params.luma_dilate_gain = parts_of(block.luma_dilate_factor[i] * 81, 4096);
+      params.chroma_dilate_gain = parts_of(block.chroma_dilate_factor[i] * 81, 4096);
+      params.luma_ramp = {block.luma_ramp.low[i], block.luma_ramp.high[i], block.luma_ramp_gain[i],
+                          block.luma_ramp_shift[i]};
+      params.chroma_ramp = {block.chroma_ramp.low[i], block.chroma_ramp.high[i],
+                            block.chroma_ramp_gain[i], block.chroma_ramp_shift[i]};
+      params.joint_saturation = params.reliability_map = block.reliability_map[i];
       for (int c = 0; c < 3; c++) {
-        read(tables.matching[i][c], params->luts[c].y);
-        params->ref_bounds[c] = {block.ref_bounds[c].low[i], block.ref_bounds[c].high[i]};
-        params->other_bounds[c] = {block.other_bounds[c].low[i], block.other_bounds[c].high[i]};
+        read(tables.matching[i][c], params.luts[c]);
+        params.ref_bounds[c] = {block.ref_bounds[c].low[i], block.ref_bounds[c].high[i]};
+        params.other_bounds[c] = {block.other_bounds[c].low[i], block.other_bounds[c].high[i]};
       }
       const owned_frame reference = planar_at(block.reference_addr[i], block.frame);
       const owned_frame other = planar_at(block.aligned_addr[i], block.frame);
       write(block.output_addr[i], block.frame, [&](const qz_frame& result) {
         return qz_lx_deghost_selection_blend(planes_of(*reference), planes_of(*other),
-                                             planes_of(result), *params);
+                                             planes_of(result), params);
       });
     }
   }
@@ -96,21 +96,21 @@ class programs {
                                    block.input_pyramid_addr[2], block.output_pyramid_addr}) {
       scribble(nv12_at(address, {width, height / 2, stride}));
     }
-    const auto weights = std::make_unique<qz_lx_luma_weights>();
+    qz_lx_luma_weights weights;
     qz_frame inputs[3] = {};
-    for (int i = 0; i < 2; i++) read(tables.weights[i], weights->tables[i].y);
+    for (int i = 0; i < 2; i++) read(tables.weights[i], weights.tables[i].data());
     for (int i = 0; i < block.count; i++) inputs[i] = nv12_at(block.input_addr[i], block.frame);
     EXPECT_EQ(qz_lx_luma_blend(inputs, block.levels, 5, block.sharpening_levels, block.sharpness,
-                               *weights, nv12_at(block.output_addr, block.frame)),
+                               weights, nv12_at(block.output_addr, block.frame)),
               0);
   }
 
   void run(const chromaproc_params& block, const chromaproc_params::tables& tables) const {
-    const auto tone = std::make_unique<tone_luts>();
-    read(tables.reciprocal, tone->forward.y);
-    EXPECT_TRUE(std::equal(tone->forward.y, tone->forward.y + 1024, qz_lx_hdr_reciprocal_lut().y));
-    read(tables.forward, tone->forward.y);
-    read(tables.inverse, tone->inverse.y);
+    tone_luts tone;
+    read(tables.reciprocal, tone.forward.data());
+    EXPECT_EQ(tone.forward, qz_lx_hdr_reciprocal_lut());
+    read(tables.forward, tone.forward.data());
+    read(tables.inverse, tone.inverse.data());
     qz_lx_chroma_segment segments[2];
     for (int i = 0; i < 2; i++) {
       segments[i] = {block.start[i], block.weight_below[i], block.weight_above[i],
@@ -121,7 +121,7 @@ class programs {
     write(block.output_addr, block.frame, [&](const qz_frame& result) {
       return qz_lx_chroma_blend(std::array{*inputs[0], *inputs[1], *inputs[2]},
                                 luma_of(nv12_at(block.output_addr, block.frame)), result, segments,
-                                *tone);
+                                tone);
     });
   }
 

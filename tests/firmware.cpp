@@ -110,10 +110,10 @@ TEST_F(firmware_test, of_hdr_is_told_its_stripes) {
   EXPECT_EQ(at(deghost, 252, 2), (words{3, 128}));
 
   fw_args<lumaproc_params> lumaproc;
-  const auto job = std::make_unique<lumaproc_job>();
-  job->inputs[0] = frame(4096, 3072, 1);
-  job->levels = 11;
-  fw_init_set_args_lumaproc(allocated(lumaproc), *job);
+  lumaproc_job job = {};
+  job.inputs[0] = frame(4096, 3072, 1);
+  job.levels = 11;
+  fw_init_set_args_lumaproc(allocated(lumaproc), job);
   EXPECT_EQ(at(lumaproc, 28, 17), (words{4128, 3, 2, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0}));
 
   fw_args<multires_params> multires;
@@ -160,7 +160,8 @@ TEST_F(firmware_test, of_the_merge_is_told_its_regions_and_tables) {
   EXPECT_EQ(args.block().regions(), 10);
   const int cases[][3] = {{0, 0, 0},        {0, 25, 8192},     {8192, 0, 0},     {8192, 1, 16383},
                           {16384, 0, 8191}, {16384, 10, 6706}, {24576, 0, 8191}, {24576, 1, 0},
-                          {32768, 3, 2731}, {36864, 3, 5461},  {36864, 255, 64}};
+                          {32768, 0, 8191}, {32768, 3, 2731},  {32768, 127, 65}, {36864, 2, 8191},
+                          {36864, 3, 5461}, {36864, 255, 64}};
   for (const auto [offset, i, value] : cases) EXPECT_EQ(entry(args, offset, i), value) << offset;
   EXPECT_FALSE(fw_init_set_args_mfnr(args, params, four, {frame(8, 8, 5), frame(8, 8, 0)}));
 }

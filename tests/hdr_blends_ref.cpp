@@ -92,7 +92,7 @@ struct luma_burst : random_burst {
         return pyramid_base<int16_t>(*details[i], size).region(place);
       };
       const auto mix = [&](int g0, int g1, int d0, int d1, int d2) {
-        const int dark = tables.tables[0].y[g0], raw = tables.tables[1].y[g1];
+        const int dark = tables.tables[0][g0], raw = tables.tables[1][g1];
         const int sum = d0 * dark + d1 * shifted(raw * (8191 - dark), 13) + d2 * (raw ^ 8191);
         return shifted(shifted(sum, 13) * (k < std::min(2, levels - 1) ? 16 + 7 : 16), 4);
       };
@@ -162,7 +162,7 @@ const tone_luts bt709 = {qz_lx_lut_gamma_bt709(), qz_lx_lut_inverse_gamma_bt709(
 void blend_plainly(std::span<const qz_frame> frames, const qz_frame& output,
                    const tone_luts& tone) {
   const plane<uint8_t> luma = luma_of(output);
-  const qz_lx_lut reciprocal = qz_lx_hdr_reciprocal_lut();
+  const std::array reciprocal = qz_lx_hdr_reciprocal_lut();
   const owned_rgb_planes<uint8_t> codes(luma.size());
   std::vector<std::array<int, 3>> mix(luma.width * luma.height);
   for (size_t k = 0; k < frames.size(); k++) {
@@ -170,16 +170,16 @@ void blend_plainly(std::span<const qz_frame> frames, const qz_frame& output,
     const weight_table shares = k > 0 ? ramp_weights(segments[k - 1]) : weight_table{};
     for (size_t i = 0; i < mix.size(); i++) {
       const int x = i % luma.width, y = i / luma.width;
-      const auto linear = [&](int c) { return tone.inverse.y[codes[c][y][x]]; };
+      const auto linear = [&](int c) { return tone.inverse[codes[c][y][x]]; };
       const int own = shifted(1742 * linear(0) + 5859 * linear(1) + 591 * linear(2), 13);
-      const int gain = shifted(tone.inverse.y[luma[y][x]] * reciprocal.y[own], 11);
+      const int gain = shifted(tone.inverse[luma[y][x]] * reciprocal[own], 11);
       const int shift = own <= 2 ? 3 : own <= 4 ? 4 : own <= 8 ? 5 : own <= 16 ? 6 : 7;
       const int share =
           k > 0 ? shares[std::max({codes.r[y][x], codes.g[y][x], codes.b[y][x]})] : 256;
       for (int c = 0; c < 3; c++) {
         const int value = std::min(shifted(gain * linear(c), shift), 1023);
         mix[i][c] += shifted(share * value, 8) - shifted(share * mix[i][c], 8);
-        codes[c][y][x] = uint8_t(tone.forward.y[std::min(mix[i][c], 1023)]);
+        codes[c][y][x] = uint8_t(tone.forward[std::min(mix[i][c], 1023)]);
       }
     }
   }

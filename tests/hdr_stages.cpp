@@ -120,7 +120,7 @@ struct plain_deghost {
 
   triple matched(int x, int y) const {
     triple rgb = reference.rgb(x, y);
-    for (int c = 0; c < 3; c++) rgb[c] = params.luts[c].y[rgb[c]];
+    for (int c = 0; c < 3; c++) rgb[c] = params.luts[c][rgb[c]];
     return rgb;
   }
 
@@ -218,7 +218,7 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
       qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), histograms);
       qz_lx_deghost_params params = qz_lx_init_deghost_params(settings, histograms, histograms);
       for (int c = 0; c < 3; c++) {
-        for (int v = 0; v < 256; v++) params.luts[c].y[v] = byte(v + roll.between(-2, 2));
+        for (int v = 0; v < 256; v++) params.luts[c][v] = byte(v + roll.between(-2, 2));
         params.ref_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
         params.other_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
       }
@@ -260,7 +260,7 @@ image plain_fusion(const gaussian_pyramid (&frames)[3], int level,
             const auto detail = [&](int i) {
               return float(4 * luma(i) - expanded(coarse[i], x, y));
             };
-            const int dark = weights.tables[0].y[luma(0)], raw = weights.tables[1].y[luma(1)];
+            const int dark = weights.tables[0][luma(0)], raw = weights.tables[1][luma(1)];
             const float sum = detail(0) * dark + detail(1) * shifted(raw * (8191 - dark), 13) +
                               detail(2) * (8191 - raw);
             int mixed = std::clamp(shifted(rne(sum), 13), -8191, 8191);
@@ -303,12 +303,11 @@ TEST(hdr_stages, lumas_are_fused_level_by_level) {
 
 triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
                     const qz_lx_chroma_segment* segments, const tone_luts& tone) {
-  const int wanted = tone.inverse.y[luma];
+  const int wanted = tone.inverse[luma];
   triple mix = {};
   for (size_t f = 0; f < frames.size(); f++) {
     const triple codes = frames[f].rgb(x, y);
-    const triple linear = {tone.inverse.y[codes[0]], tone.inverse.y[codes[1]],
-                           tone.inverse.y[codes[2]]};
+    const triple linear = {tone.inverse[codes[0]], tone.inverse[codes[1]], tone.inverse[codes[2]]};
     const int own = (rne(linear[0] * 1.701171875f) + rne(linear[1] * 5.7216796875f) +
                      rne(linear[2] * 0.5771484375f)) >>
                     3;
@@ -326,7 +325,7 @@ triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
       mix[c] += shifted(share * value, 8) - shifted(share * mix[c], 8);
     }
   }
-  for (int& value : mix) value = tone.forward.y[std::min(value, 1023)] & 255;
+  for (int& value : mix) value = tone.forward[std::min(value, 1023)] & 255;
   return mix;
 }
 

@@ -5,33 +5,18 @@
 
 namespace {
 
-void passes_through(const qz_lx_lut& lut, int count, std::vector<std::pair<int, int>> points) {
-  EXPECT_EQ(lut.count, count);
-  for (const auto& [x, y] : points) {
-    EXPECT_EQ(lut.x[x], x);
-    EXPECT_EQ(lut.y[x], y) << "at " << x;
-  }
+void holds(const auto& table, std::vector<std::pair<int, int>> entries) {
+  for (const auto& [x, y] : entries) EXPECT_EQ(table[x], y) << "at " << x;
 }
 
 TEST(tone_lut, built_in_curves) {
-  const qz_lx_lut forward = qz_lx_lut_gamma_bt709();
-  passes_through(forward, 1025, {{4, 5}, {18, 20}, {19, 21}, {100, 73}, {512, 181}, {1022, 255}});
-  passes_through(qz_lx_lut_inverse_gamma_bt709(), 257,
-                 {{10, 9}, {20, 18}, {128, 266}, {200, 626}, {255, 1016}, {256, 1023}});
-  passes_through(qz_lx_lut_invert(forward), 257,
-                 {{0, 0}, {23, 23}, {128, 267}, {200, 628}, {254, 1011}, {255, 1023}, {256, 1023}});
-  passes_through(
-      qz_lx_hdr_reciprocal_lut(), 1025,
-      {{0, 16383}, {1, 16383}, {4, 8192}, {5, 13107}, {9, 14564}, {17, 15420}, {1024, 256}});
-  passes_through(qz_lx_mfnr_reciprocal_lut(), 384,
-                 {{0, 8191},
-                  {1, 8191},
-                  {3, 2731},
-                  {127, 65},
-                  {128, 8191},
-                  {130, 8191},
-                  {131, 5461},
-                  {383, 64}});
+  const forward_lut forward = qz_lx_lut_gamma_bt709();
+  holds(forward, {{4, 5}, {18, 20}, {19, 21}, {100, 73}, {512, 181}, {1022, 255}});
+  holds(qz_lx_lut_inverse_gamma_bt709(), {{10, 9}, {20, 18}, {128, 266}, {200, 626}, {255, 1016}});
+  holds(qz_lx_lut_invert(forward),
+        {{0, 0}, {23, 23}, {128, 267}, {200, 628}, {254, 1011}, {255, 1023}});
+  holds(qz_lx_hdr_reciprocal_lut(),
+        {{0, 16383}, {1, 16383}, {4, 8192}, {5, 13107}, {9, 14564}, {17, 15420}, {1023, 256}});
 }
 
 TEST(tone_lut, of_the_host_is_taken_as_it_is) {
@@ -39,12 +24,11 @@ TEST(tone_lut, of_the_host_is_taken_as_it_is) {
   std::vector<uint16_t> table(1024);
   for (int i = 0; i < 1024; i++) table[i] = i / 2;
   const tone_luts steep = build_tone_luts(table.data(), 1024, {"M", "f"});
-  passes_through(steep.forward, 1025, {{1023, 511}, {1024, 511}});
-  passes_through(steep.inverse, 257, {{0, 1}, {255, 511}, {256, 511}});
+  holds(steep.forward, {{1023, 511}});
+  holds(steep.inverse, {{0, 1}, {255, 511}});
 
   for (int i = 0; i < 1024; i++) table[i] = i / 8;
-  passes_through(build_tone_luts(table.data(), 2000, {"M", "f"}).inverse, 257,
-                 {{126, 1015}, {128, 1023}, {256, 1023}});
+  holds(build_tone_luts(table.data(), 2000, {"M", "f"}).inverse, {{126, 1015}, {128, 1023}});
   EXPECT_EQ(log.take(), lines{});
 }
 
@@ -52,7 +36,7 @@ TEST(tone_lut, a_missing_or_short_table_is_not_read) {
   test_log log;
   const auto wild = reinterpret_cast<const uint16_t*>(16);
   for (const auto& [table, count] : {std::pair{wild, 1023}, {nullptr, 1024}}) {
-    EXPECT_EQ(build_tone_luts(table, count, {"M", "f"}).inverse.y[128], 266);
+    EXPECT_EQ(build_tone_luts(table, count, {"M", "f"}).inverse[128], 266);
     const lines said = log.take();
     ASSERT_EQ(said.size(), 1u);
     EXPECT_TRUE(
@@ -63,12 +47,12 @@ TEST(tone_lut, a_missing_or_short_table_is_not_read) {
 TEST(luma_weights, follow_the_knees) {
   qz_lx_luma_weights weights;
   ASSERT_EQ(qz_lx_weights_init(weights, 3, {}), QZ_LX_ALGO_OK);
-  passes_through(weights.tables[0], 257, {{88, 0}, {98, 2048}, {128, 8191}, {256, 8191}});
-  passes_through(weights.tables[1], 257, {{0, 3277}, {48, 3277}, {72, 5734}, {96, 8191}});
+  holds(weights.tables[0], {{88, 0}, {98, 2048}, {128, 8191}});
+  holds(weights.tables[1], {{0, 3277}, {48, 3277}, {72, 5734}, {96, 8191}});
 
   ASSERT_EQ(qz_lx_weights_init(weights, 3, {0, 0.5f, 48, 96, 511, 600}), QZ_LX_ALGO_OK);
-  passes_through(weights.tables[0], 257, {{255, 0}, {256, 4096}});
-  passes_through(weights.tables[1], 257, {{0, 8191}});
+  holds(weights.tables[0], {{255, 0}});
+  holds(weights.tables[1], {{0, 8191}});
 
   EXPECT_EQ(middle_weight(0, 8191), 8190);
   EXPECT_EQ(middle_weight(0, 4096), 4096);

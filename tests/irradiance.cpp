@@ -26,7 +26,7 @@ class irradiance : public testing::TestWithParam<chroma_mode> {
   }
 
   ruk_status create(ruk_size size = {width, 2}) {
-    const qz_lx_lut straight = tabulate(256, 10, qz_lx_lut_uniform, [](int v) { return 4 * v; });
+    const inverse_lut straight = tabulate<256>([](int v) { return 4 * v; });
     const qz_frame out = {map.data(),     0, size.width, size.height, qz_frame_format_planar16,
                           2 * size.width, 0};
     const std::vector<qz_frame> inputs(frames.begin(), frames.end());

@@ -29,12 +29,14 @@ TEST(scalar_math, interpolations_are_held_at_their_ends) {
 }
 
 TEST(scalar_math, curves_are_straight_between_their_points) {
-  const qz_lx_lut searched = {{0, 0, 4096, 5000}, {7, 0, 65535, 9}, 4, 16, qz_lx_lut_searched};
+  const curve_point rising[] = {{0, 7}, {0, 0}, {4096, 65535}, {5000, 9}};
+  const qz_lx_lut searched = {rising, qz_lx_lut_searched};
   EXPECT_EQ(qz_lx_lut_eval(searched, 0), 0);
   EXPECT_EQ(qz_lx_lut_eval(searched, 2048), 32768);
   EXPECT_EQ(qz_lx_lut_eval(searched, 6000), 9);
 
-  qz_lx_lut even = {{0, 16, 32}, {0, 10, 3}, 3, 8, qz_lx_lut_uniform};
+  const curve_point spaced[] = {{0, 0}, {16, 10}, {32, 3}};
+  qz_lx_lut even = {spaced, qz_lx_lut_uniform};
   EXPECT_EQ(qz_lx_lut_eval(even, 15), 9);
   EXPECT_EQ(qz_lx_lut_eval(even, 31), 4);
   EXPECT_EQ(qz_lx_lut_eval(even, 32), 3);
@@ -43,7 +45,8 @@ TEST(scalar_math, curves_are_straight_between_their_points) {
   even.mode = 7;
   EXPECT_EQ(qz_lx_lut_eval(even, 500), 500);
 
-  const qz_lx_lut doubling = {{0, 1, 2, 4, 8}, {5, 6, 10, 20, 60}, 5, 8, qz_lx_lut_doubling};
+  const curve_point octaves[] = {{0, 5}, {1, 6}, {2, 10}, {4, 20}, {8, 60}};
+  const qz_lx_lut doubling = {octaves, qz_lx_lut_doubling};
   EXPECT_EQ(qz_lx_lut_eval(doubling, 0), 5);
   EXPECT_EQ(qz_lx_lut_eval(doubling, 7), 50);
 }

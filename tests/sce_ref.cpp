@@ -101,8 +101,10 @@ image kit_filter(const image& in, int s, int r, sce_linear_words words) {
   return a;
 }
 
-image kit_lookup(const image& src, const qz_lx_lut& lut) {
-  const std::vector<int32_t> levels(lut.x, lut.x + 257), values(lut.y, lut.y + 257);
+image kit_lookup(const image& src, const std::array<uint16_t, 256>& table) {
+  const std::vector<int32_t> values(table.begin(), table.end());
+  std::vector<int32_t> levels(257);
+  std::iota(levels.begin(), levels.end(), 0);
   const image dst(src.size());
   ruk_lut_16u_c1(U(src), U(dst), src.size(), values.data(), levels.data(), 257);
   return dst;
@@ -179,8 +181,8 @@ image with_border(plane<const uint8_t> src, ruk_rect tile, int border) {
 
 // For a `chroma_sat` of 0.58.
 int plain_chroma_gain(int before, int after) {
-  static const qz_lx_lut reciprocal = qz_lx_sce_ref_reciprocal_lut();
-  const int q = std::lrint(after * reciprocal.y[before] / (before < 128 ? 8.0 : 256.0));
+  static const std::array reciprocal = qz_lx_sce_ref_reciprocal_lut();
+  const int q = std::lrint(after * reciprocal[before] / (before < 128 ? 8.0 : 256.0));
   return std::min<int>(std::lrint((q * 593 + 593 * 741) / 1024.0), 8191);
 }
 
@@ -306,8 +308,8 @@ TEST(sce_ref, tables_and_words_have_their_known_values) {
             std::vector({0, 2, 20, 101, 163, 213, 229, 255}));
   EXPECT_EQ(at(usual.gce_gain, {0, 1, 4, 5, 64, 128, 229}),
             std::vector({8191, 2048, 2048, 2253, 1616, 1304, 1024}));
-  EXPECT_EQ(at(qz_lx_sce_ref_reciprocal_lut().y, {0, 1, 2, 3, 127, 128, 129, 255, 256}),
-            std::vector({8191, 8191, 4096, 2731, 65, 2048, 2032, 1028, 1024}));
+  EXPECT_EQ(at(qz_lx_sce_ref_reciprocal_lut(), {0, 1, 2, 3, 127, 128, 129, 255}),
+            std::vector({8191, 8191, 4096, 2731, 65, 2048, 2032, 1028}));
   EXPECT_EQ(std::pair(usual.chroma_sat, usual.chroma_offset), std::pair(593, 741));
 
   const sce_ref_params strong = sce_ref_params_of({.gce_p = 0.1f, .de_max_gain = 1});

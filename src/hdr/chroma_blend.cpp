@@ -33,8 +33,8 @@ int qz_lx_chroma_blend_host(std::span<const qz_frame> frames, plane<const uint8_
   }
   job.luma = luma;
   job.output = planes_of(output);
-  job.to_linear = tone.inverse.y;
-  job.to_code = tone.forward.y;
+  job.to_linear = tone.inverse.data();
+  job.to_code = tone.forward.data();
   parallel_bands({2 * luma.width, luma.height / 2}, heavy_work,
                  [&](int first, int last) { qz_lx_chroma_blend_host_row(job, first, last); });
   return 0;

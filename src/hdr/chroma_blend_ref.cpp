@@ -36,9 +36,9 @@ void chr_calc_luminance_isp(rgb_planes<const uint16_t> colour, plane<uint16_t> l
 
 // wanted / own, with the bits that the firmware has of it: fewer where `own` is very dark.
 void divide(plane<const uint16_t> wanted, plane<const uint16_t> own, plane<int32_t> gains) {
-  static const qz_lx_lut reciprocals = qz_lx_hdr_reciprocal_lut();
+  static const std::array reciprocals = qz_lx_hdr_reciprocal_lut();
   const auto quotient = [](int32_t dividend, int32_t divisor) {
-    const int32_t gain = qz_lx_round_shift(dividend * reciprocals.y[divisor], 11);
+    const int32_t gain = qz_lx_round_shift(dividend * reciprocals[divisor], 11);
     return gain << (gain_bits - quotient_bits(divisor));
   };
   transform_plane(gains, quotient, wanted, own);
@@ -99,7 +99,7 @@ ruk_status burst::blend_strip(ruk_rect strip, const work_planes& work,
     dump(mix, "blend_%s_%d", k);
   }
 
-  const auto encode = [&](int32_t value) { return tone.forward.y[std::min(value, brightest)]; };
+  const auto encode = [&](int32_t value) { return tone.forward[std::min(value, brightest)]; };
   for (int c = 0; c < 3; c++) {
     transform_plane(codes[c], encode, mix[c]);
     qz_lx_log_pgm_frame_8u_p1(channel_dumps, codes[c], {"gamma_%s", channel_names[c]});

@@ -11,7 +11,7 @@ namespace {
 class exposure_match {
  public:
   explicit exposure_match(const qz_lx_deghost_params& params) {
-    for (int c = 0; c < 3; c++) tables[c].assign(params.luts[c].y);
+    for (int c = 0; c < 3; c++) tables[c].assign(params.luts[c]);
   }
 
   LX_INLINE rgb_block operator()(const yuv_block& reference) const {

@@ -85,12 +85,12 @@ ruk_status rgb_cdf(picture from, rgb_histograms& out) {
 }
 
 // For each level of the reference, the other frame's that has as many pixels below it.
-qz_lx_lut matching_table(const qz_lx_hist256& reference, const qz_lx_hist256& other) {
+void match_levels(const qz_lx_hist256& reference, const qz_lx_hist256& other,
+                  uint8_t (&table)[256]) {
   int found = 0;
-  return tabulate(256, 8, qz_lx_lut_uniform, [&](int level) {
-    if (level == 256) return 255;
-    return found = find_nearest_level(other.lut, reference.lut[level], found).index;
-  });
+  for (int level = 0; level < 256; level++) {
+    table[level] = found = find_nearest_level(other.lut, reference.lut[level], found).index;
+  }
 }
 
 // The bounds of the matched reference and of the other frame: `range`, and no more of it than
@@ -106,21 +106,21 @@ std::pair<level_range, level_range> bounds_of(level_range range, int32_t margin,
 }
 
 // Leads the last `count` entries of the three tables to one value, so that white stays grey.
-void ramp_highlights(qz_lx_lut (&luts)[3], int count) {
+void ramp_highlights(uint8_t (&luts)[3][256], int count) {
   constexpr log_source source = QZ_LX_DEGHOST.as("qz_lx_init_deghost_params");
   int starts[3];
-  for (int c = 0; c < 3; c++) starts[c] = luts[c].y[255 - count];
+  for (int c = 0; c < 3; c++) starts[c] = luts[c][255 - count];
   LX_LOG(DEBUG, source, "max_r=%d, max_g=%d, max_b=%d\n", starts[0], starts[1], starts[2]);
   const int top = std::ranges::max(starts);
   float steps[3];
   for (int c = 0; c < 3; c++) {
     steps[c] = float(top - starts[c]) / float(count);
-    for (int k = 0; k < count; k++) luts[c].y[255 - k] = uint16_t(top - steps[c] * k);
+    for (int k = 0; k < count; k++) luts[c][255 - k] = uint8_t(top - steps[c] * k);
   }
   LX_LOG(DEBUG, source, "step_r=%.1f, step_g=%.1f, step_b=%.1f\n", steps[0], steps[1], steps[2]);
   for (int v = 0; v < 256; v++) {
-    LX_LOG(TRACE, source, "%d:....lut_r=%d, lut_g=%d, lut_b=%d\n", v, luts[0].y[v], luts[1].y[v],
-           luts[2].y[v]);
+    LX_LOG(TRACE, source, "%d:....lut_r=%d, lut_g=%d, lut_b=%d\n", v, luts[0][v], luts[1][v],
+           luts[2][v]);
   }
 }
 
@@ -170,7 +170,7 @@ qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& confi
   params.luma_ramp = ramp_between(config.luma_low, config.luma_high);
   params.chroma_ramp = ramp_between(config.chroma_low, config.chroma_high);
   for (int c = 0; c < 3; c++) {
-    params.luts[c] = matching_table(reference[c], other[c]);
+    match_levels(reference[c], other[c], params.luts[c]);
     std::tie(params.ref_bounds[c], params.other_bounds[c]) =
         bounds_of(config.channel_ranges[c], config.channel_margins[c], reference[c], other[c]);
   }

@@ -6,7 +6,6 @@
 
 #include "hdr/deghost_config.h"
 #include "util/histogram.h"
-#include "util/scalar_math.h"
 
 // Of R, G and B, with cumulative tables of 28 bits.
 using rgb_histograms = std::array<qz_lx_hist256, 3>;
@@ -36,7 +35,7 @@ struct qz_lx_deghost_params {
   uint8_t luma_dilate_gain;
   uint8_t chroma_dilate_gain;
   int32_t reliability_map;
-  qz_lx_lut luts[3];  // R, G, B: y[v] is the other frame's level for level v of the reference
+  uint8_t luts[3][256];  // R, G, B: from a level of the reference to the other frame's
   ghost_ramp luma_ramp;
   ghost_ramp chroma_ramp;
   level_range ref_bounds[3];    // well exposed in the reference, once that is matched

@@ -38,7 +38,7 @@ qz_lx_algo_status match_and_map(yuv_planes<const uint8_t> reference,
   dump_rgb(other_rgb, "target");
 
   for (int c = 0; c < 3; c++) {
-    const auto match = [table = params.luts[c].y](int level) { return table[level]; };
+    const auto match = [table = params.luts[c]](int level) { return table[level]; };
     transform_plane(rgb[c], match, rgb[c]);
   }
   dump_rgb(rgb, "matched");

@@ -10,6 +10,7 @@
 #include "util/dumps.h"
 #include "util/owned_plane.h"
 #include "util/plane_ops.h"
+#include "util/scalar_math.h"
 
 namespace {
 

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "hdr/tone_lut.h"
 #include "kit/arith/scaled.h"
 #include "kit/stat/lut.h"
 #include "util/color_planes.h"
@@ -117,7 +116,7 @@ ruk_status blend_in(const exposure& frame, int t, int ratio, rgb_planes<uint16_t
 ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
                                          const qz_frame& irradiance,
                                          std::span<const qz_lx_chroma_stage> stages,
-                                         const qz_lx_lut& inverse, chroma_mode mode) {
+                                         const inverse_lut& inverse, chroma_mode mode) {
   for (const qz_frame& input : inputs) {
     LX_CHECK(qz_frame_get_planes(input), ruk_status(-1), QZ_LX_CHROMA,
              "Extraction of planes failed.");

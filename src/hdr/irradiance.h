@@ -5,7 +5,7 @@
 #include <span>
 
 #include "hdr/chroma_stage.h"
-#include "util/scalar_math.h"
+#include "hdr/tone_lut.h"
 
 // Blends yuv420 frames of rising exposure, none smaller than `irradiance`, into that frame: three
 // planes of 16 bits, laid out as planar16 with an even stride. There is a stage for each frame
@@ -14,4 +14,4 @@
 ruk_status qz_lx_irradiance_map_creation(std::span<const qz_frame> inputs,
                                          const qz_frame& irradiance,
                                          std::span<const qz_lx_chroma_stage> stages,
-                                         const qz_lx_lut& inverse, chroma_mode mode);
+                                         const inverse_lut& inverse, chroma_mode mode);

@@ -35,8 +35,8 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
            "Building gaussian pyramids failed");
 
   fusion_level level = {};
-  level.dark_weights = weights.tables[0].y;
-  level.middle_weights = weights.tables[1].y;
+  level.dark_weights = weights.tables[0].data();
+  level.middle_weights = weights.tables[1].data();
   level.shadows = params.shadows;
   const int top = pyramids[0].depth - 1;
   for (int k = top; k >= 0; k--) {

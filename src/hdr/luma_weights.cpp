@@ -12,19 +12,15 @@ uint16_t weight_of(float share) {
 }
 
 // Level up to the first knee, straight to the second and level from there, at every luma.
-qz_lx_lut ramp_table(uint16_t low_knee, uint16_t high_knee, uint16_t below, uint16_t above) {
-  const qz_lx_lut curve = {{0, low_knee, high_knee, 256},
-                           {below, below, above, above},
-                           4,
-                           luma_weight_bits,
-                           qz_lx_lut_searched};
-  return tabulate(256, luma_weight_bits, qz_lx_lut_searched,
-                  [&](int luma) { return qz_lx_lut_eval(curve, luma); });
+std::array<uint16_t, 256> ramp_table(uint16_t low_knee, uint16_t high_knee, uint16_t below,
+                                     uint16_t above) {
+  const curve_point knees[] = {{0, below}, {low_knee, below}, {high_knee, above}, {256, above}};
+  return tabulate<256>([&](int luma) { return qz_lx_lut_eval({knees, qz_lx_lut_searched}, luma); });
 }
 
-void single_weight_compute(plane<const uint8_t> lumas, const qz_lx_lut& table,
+void single_weight_compute(plane<const uint8_t> lumas, const std::array<uint16_t, 256>& table,
                            plane<uint16_t> weights) {
-  const auto look_up = [&](uint8_t luma) { return table.y[luma]; };
+  const auto look_up = [&](uint8_t luma) { return table[luma]; };
   transform_plane(weights, look_up, lumas);
 }
 

@@ -19,10 +19,10 @@ struct qz_lx_luma_config {
   int32_t mid_tones_knee_high = 256;
 };
 
-// Indexed by luma, through y. tables[0] gives the weight of the dark frame at its own luma, and
-// tables[1] the raw weight of the middle frame at that frame's.
+// Indexed by luma: tables[0] gives the weight of the dark frame at its own, and tables[1] the raw
+// weight of the middle frame at that frame's.
 struct qz_lx_luma_weights {
-  qz_lx_lut tables[2];
+  std::array<uint16_t, 256> tables[2];
 };
 
 // The other two weights of a pixel. The three are not normalised.

@@ -1,8 +1,8 @@
-// Tables between the 8-bit codes of the frames and linear values of 10 bits. In all of them
-// x[i] = i, so y is indexed directly.
+// Tables between the 8-bit codes of the frames and linear values of 10 bits.
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <optional>
 
@@ -12,17 +12,19 @@
 
 constexpr int linear_levels = 1024;
 
-// Forward, from a linear value to its code: 1025 points. The first copies the host's table, codes
-// above 255 too; it is none, and reads nothing, if that is null or has fewer than 1024 entries.
-std::optional<qz_lx_lut> qz_lx_lut_from_table(const uint16_t* table, uint32_t count);
-qz_lx_lut qz_lx_lut_gamma_bt709();
+using forward_lut = std::array<uint16_t, linear_levels>;  // from a linear value to its code
+using inverse_lut = std::array<uint16_t, 256>;            // and from a code to its linear value
 
-// Inverse, from a code to its linear value: 257 points.
-qz_lx_lut qz_lx_lut_invert(const qz_lx_lut& forward);
-qz_lx_lut qz_lx_lut_inverse_gamma_bt709();
+// The first copies the host's table, codes above 255 too; it is none, and reads nothing, if that is
+// null or has fewer than 1024 entries.
+std::optional<forward_lut> qz_lx_lut_from_table(const uint16_t* table, uint32_t count);
+forward_lut qz_lx_lut_gamma_bt709();
+
+inverse_lut qz_lx_lut_invert(const forward_lut& forward);
+inverse_lut qz_lx_lut_inverse_gamma_bt709();
 
 // Looks codes up in such a table, over the size of `linear`.
-void linearise(plane<const uint8_t> codes, const qz_lx_lut& inverse, plane<uint16_t> linear);
+void linearise(plane<const uint8_t> codes, const inverse_lut& inverse, plane<uint16_t> linear);
 
 // The bits of fraction in the firmware's quotients by a luminance: 3 up to a luminance of 2, 4 up
 // to 4, and so on to 7 above 16.
@@ -30,16 +32,12 @@ constexpr int quotient_bits(int luminance) {
   return std::bit_width(unsigned(std::clamp(luminance - 1, 1, 16))) + 2;
 }
 
-// 1 / luminance with 11 bits of fraction more than that, in 1025 points of 14 bits.
-qz_lx_lut qz_lx_hdr_reciprocal_lut();
-
-// What the firmware of MFNR divides by, two tables of 13 bits in a row: 8192 / i for i below 128,
-// then 16384 / i for i below 256.
-qz_lx_lut qz_lx_mfnr_reciprocal_lut();
+// 1 / luminance with 11 bits of fraction more than that, in 14 bits.
+std::array<uint16_t, linear_levels> qz_lx_hdr_reciprocal_lut();
 
 struct tone_luts {
-  qz_lx_lut forward;
-  qz_lx_lut inverse;
+  forward_lut forward;
+  inverse_lut inverse;
 };
 
 // Both directions of the host's curve. Without a usable table they are those of BT.709, which an

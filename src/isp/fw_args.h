@@ -36,9 +36,10 @@ struct replicated_table {
       for (uint16_t* const copy : rows[i / 8]) copy[i % 8] = value;
     }
   }
-  template <class T>
-  void assign(const T* entries) {
-    tabulate([=](int i) { return entries[i]; });
+  template <class Table>
+  void assign(const Table& entries) {
+    static_assert(sizeof entries == Entries * sizeof entries[0]);
+    tabulate([&](int i) { return entries[i]; });
   }
 };
 

@@ -64,7 +64,7 @@ void fw_init_set_args_deghost(fw_args<deghost_fw_params>& args, const device_fra
     for (int channel = 0; channel < 3; channel++) {
       set(block.ref_bounds[channel], params.ref_bounds[channel]);
       set(block.other_bounds[channel], params.other_bounds[channel]);
-      args.tables().matching[i][channel].assign(params.luts[channel].y);
+      args.tables().matching[i][channel].assign(params.luts[channel]);
     }
     block.reliability_map[i] = params.reliability_map;
     block.reference_addr[i] = reference.address;
@@ -99,7 +99,7 @@ void fw_init_set_args_lumaproc(fw_args<lumaproc_params>& args, const lumaproc_jo
   block.output_pyramid_addr = job.output_pyramid.address;
   block.sharpening_levels = job.sharpening_levels;
   block.sharpness = job.sharpness;
-  for (int i = 0; i < 2; i++) args.tables().weights[i].assign(job.weights.tables[i].y);
+  for (int i = 0; i < 2; i++) args.tables().weights[i].assign(job.weights.tables[i]);
 }
 
 #define BLOCK chromaproc_params
@@ -124,7 +124,7 @@ void fw_init_set_args_chromaproc(fw_args<chromaproc_params>& args, const chromap
   }
   for (int i = 0; i < 3; i++) block.input_addr[i] = job.inputs[i].address;
   block.output_addr = job.output.address;
-  args.tables().reciprocal.assign(qz_lx_hdr_reciprocal_lut().y);
-  args.tables().inverse.assign(job.tone.inverse.y);
-  args.tables().forward.assign(job.tone.forward.y);
+  args.tables().reciprocal.assign(qz_lx_hdr_reciprocal_lut());
+  args.tables().inverse.assign(job.tone.inverse);
+  args.tables().forward.assign(job.tone.forward);
 }

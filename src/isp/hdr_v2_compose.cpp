@@ -62,7 +62,7 @@ class composition {
   bool deghost();
   bool fuse_luma();
   bool blend_chroma(const qz_frame* irradiance);
-  ruk_status qz_lx_hdr_irradiance(const qz_frame& irradiance, const qz_lx_lut& inverse) const;
+  ruk_status qz_lx_hdr_irradiance(const qz_frame& irradiance, const inverse_lut& inverse) const;
 
   device_frames deghosted() const {
     return {pipeline.deghosted[0], frames[hdr_reference], pipeline.deghosted[1]};
@@ -76,7 +76,7 @@ class composition {
   hdr_frames post_views;
   unit_frame& output;
   unit_frame inputs[hdr_frame_count];
-  owned_array<qz_lx_deghost_params> deghost_params;
+  std::array<qz_lx_deghost_params, hdr_pair_count> deghost_params;
   stopwatch watch;
 };
 
@@ -198,8 +198,6 @@ bool composition::align(int pair) {
 }
 
 bool composition::measure_ghosts() {
-  deghost_params = new_array<qz_lx_deghost_params>(hdr_pair_count);
-  REQUIRE(deghost_params, "Out of memory.");
   rgb_histograms histograms[hdr_frame_count];
   for (int k = 0; k < hdr_frame_count; k++) {
     REQUIRE(qz_lx_calc_deghost_rgb_cdf_qz(post_views[k], histograms[k]) == rukStsNoErr,
@@ -278,7 +276,7 @@ bool composition::blend_chroma(const qz_frame* irradiance) {
 }
 
 ruk_status composition::qz_lx_hdr_irradiance(const qz_frame& irradiance,
-                                             const qz_lx_lut& inverse) const {
+                                             const inverse_lut& inverse) const {
   owned_frame owners[hdr_frame_count];
   hdr_frames planar;
   for (int k = 0; k < hdr_frame_count; k++) {

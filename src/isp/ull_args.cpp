@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "hdr/tone_lut.h"
+#include "util/scalar_math.h"
 
 namespace {
 
@@ -23,6 +23,12 @@ void tabulate_weights(byte_indexed& table, double level, double level_of_base) {
     const double exponent = difference == 0 ? 0 : -20.0 * difference * difference / variance;
     return 8191 * float(std::exp(exponent));
   });
+}
+
+// What the firmware divides with: one / i, in 13 bits.
+template <int Entries>
+void qz_lx_mfnr_reciprocal_lut(replicated_table<Entries>& table, double one) {
+  table.tabulate([=](int i) { return std::min(round_half_away(one / std::max(i, 1)), 8191); });
 }
 
 }  // namespace
@@ -71,9 +77,8 @@ bool fw_init_set_args_mfnr(fw_args<mfnr_fw_params>& args, const mfnr_params& par
   tabulate_slopes(tables.chroma_slope, params.mfnr_chroma_filter.epsilon);
   const auto& levels = params.luma_noise_levels.level;
   for (int i : {1, 2}) tabulate_weights(tables.weights[i - 1], levels[i], levels[0]);
-  const qz_lx_lut reciprocals = qz_lx_mfnr_reciprocal_lut();
-  tables.reciprocal.assign(reciprocals.y);
-  tables.fine_reciprocal.assign(reciprocals.y + 128);
+  qz_lx_mfnr_reciprocal_lut(tables.reciprocal, 1 << 13);
+  qz_lx_mfnr_reciprocal_lut(tables.fine_reciprocal, 1 << 14);
   return true;
 }
 
@@ -120,8 +125,8 @@ bool fw_init_set_args_sce(fw_args<sce_fw_params>& args, const qz_lx_sce_settings
   block.scratch_addr = scratch.address;
   block.input_addr = input.address;
   block.output_addr = output.address;
-  args.tables().gce_curve.assign(params.gce_curve.data());
-  args.tables().gce_gain.assign(params.gce_gain.data());
-  args.tables().reciprocal.assign(params.reciprocal.data());
+  args.tables().gce_curve.assign(params.gce_curve);
+  args.tables().gce_gain.assign(params.gce_gain);
+  args.tables().reciprocal.assign(params.reciprocal);
   return true;
 }

@@ -9,12 +9,6 @@
 
 namespace {
 
-std::array<uint16_t, 256> entries_of(const qz_lx_lut& lut) {
-  std::array<uint16_t, 256> entries;
-  std::copy_n(lut.y, entries.size(), entries.begin());
-  return entries;
-}
-
 // Denoises a plane of chroma. False if any tile had no memory.
 bool ref_guided_filter(const sce_linear_words& words, plane<const uint8_t> src,
                        plane<uint8_t> dst) {
@@ -77,9 +71,9 @@ sce_ref_params sce_ref_params_of(const qz_lx_sce_settings& settings) {
       .de_gain_slope = int32_t(2048 * settings.de_max_gain / float(settings.de_linear_thr_high)),
       .chroma_sat = int32_t(1024 * settings.chroma_sat),
       .chroma_offset = int32_t(1024 * (1 - settings.chroma_sat) / settings.chroma_sat),
-      .gce_curve = entries_of(gce.curve),
-      .gce_gain = entries_of(gce.gain),
-      .reciprocal = entries_of(qz_lx_sce_ref_reciprocal_lut()),
+      .gce_curve = gce.curve,
+      .gce_gain = gce.gain,
+      .reciprocal = qz_lx_sce_ref_reciprocal_lut(),
       .roi_ratio = settings.roi_ratio,
   };
 }

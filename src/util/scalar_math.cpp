@@ -12,20 +12,22 @@ float at_least_then_at_most(float value, float low, float high) {
   return std::min(std::max(value, low), high);
 }
 
-uint16_t eval_searched(const qz_lx_lut& lut, int value) {
-  int i = 0;
-  while (i + 1 < lut.count && value > lut.x[i + 1]) i++;
-  if (i + 1 >= lut.count) return lut.y[i];
-  if (lut.x[i + 1] == lut.x[i]) return lut.y[i + 1];
-  const float slope = float(lut.y[i + 1] - lut.y[i]) / float(lut.x[i + 1] - lut.x[i]);
-  return uint16_t(round_half_away(slope * float(value - lut.x[i]) + float(lut.y[i])));
+uint16_t eval_searched(std::span<const curve_point> points, int value) {
+  size_t next = 1;
+  while (next < points.size() && value > points[next].x) next++;
+  const auto [x0, y0] = points[next - 1];
+  if (next >= points.size()) return y0;
+  const auto [x1, y1] = points[next];
+  if (x1 == x0) return y1;
+  const float slope = float(y1 - y0) / float(x1 - x0);
+  return uint16_t(round_half_away(slope * float(value - x0) + float(y0)));
 }
 
-// In the segment from point i on, which is 2^shift long. The rise is rounded toward zero.
-uint16_t eval_segment(const qz_lx_lut& lut, int value, int i, int shift) {
-  if (value == lut.x[i]) return lut.y[i];
-  const int64_t rise = lut.y[i + 1] - lut.y[i];
-  return uint16_t(lut.y[i] + rise * (value - lut.x[i]) / (int64_t(1) << shift));
+// In the segment from a point on, which is 2^shift long. The rise is rounded toward zero.
+uint16_t eval_segment(const curve_point* from, int value, int shift) {
+  if (value == from->x) return from->y;
+  const int64_t rise = from[1].y - from->y;
+  return uint16_t(from->y + rise * (value - from->x) / (int64_t(1) << shift));
 }
 
 int floor_log2(int value) { return std::bit_width(unsigned(value) | 1) - 1; }
@@ -54,18 +56,19 @@ float qz_lx_noise_model_factor(float a, float b, float k, float gain) {
 }
 
 uint16_t qz_lx_lut_eval(const qz_lx_lut& lut, uint16_t value) {
+  const curve_point* const points = lut.points.data();
   switch (lut.mode) {
     case qz_lx_lut_searched:
-      return eval_searched(lut, value);
+      return eval_searched(lut.points, value);
     case qz_lx_lut_uniform: {
-      const int shift = floor_log2(lut.x[1] - lut.x[0]);
-      return eval_segment(lut, value, (value - lut.x[0]) >> shift, shift);
+      const int shift = floor_log2(points[1].x - points[0].x);
+      return eval_segment(points + ((value - points[0].x) >> shift), value, shift);
     }
     case qz_lx_lut_doubling:
-      if (value == 0) return lut.y[0];
-      return eval_segment(lut, value, floor_log2(value) + 1, floor_log2(value));
+      if (value == 0) return points[0].y;
+      return eval_segment(points + floor_log2(value) + 1, value, floor_log2(value));
     case qz_lx_lut_direct:
-      return lut.y[value];
+      return points[value].y;
     default:
       return value;
   }

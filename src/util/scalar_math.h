@@ -2,7 +2,9 @@
 // limits decide results.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <span>
 
 #include "base/pixel_loop.h"
 
@@ -56,29 +58,27 @@ float qz_lx_noise_model_factor(float a, float b, float k, float gain);
 enum qz_lx_lut_mode : int32_t {
   qz_lx_lut_searched = 0,  // in any rising order
   qz_lx_lut_uniform = 1,   // a power of two apart
-  qz_lx_lut_doubling = 2,  // x[i + 1] = 2^i
-  qz_lx_lut_direct = 3,    // x[i] = i
+  qz_lx_lut_doubling = 2,  // point i + 1 lies at 2^i
+  qz_lx_lut_direct = 3,    // point i lies at i
+};
+
+struct curve_point {
+  uint16_t x, y;
 };
 
 // A curve through points, straight between them.
 struct qz_lx_lut {
-  uint16_t x[4097];
-  uint16_t y[4097];
-  uint16_t count;  // of the points in use
-  uint8_t bits;    // of y
-  int32_t mode;    // a qz_lx_lut_mode; with any other the curve is the identity
+  std::span<const curve_point> points;
+  int32_t mode;  // a qz_lx_lut_mode; with any other the curve is the identity
 };
-
-// The curve through the points (i, y(i)) for i = 0 ... last.
-template <class Function>
-qz_lx_lut tabulate(int last, uint8_t bits, qz_lx_lut_mode mode, const Function& y) {
-  qz_lx_lut lut = {{}, {}, uint16_t(last + 1), bits, mode};
-  for (int i = 0; i <= last; i++) {
-    lut.x[i] = i;
-    lut.y[i] = y(i);
-  }
-  return lut;
-}
 
 // A searched curve keeps its last value beyond its last point; the others must span `value`.
 uint16_t qz_lx_lut_eval(const qz_lx_lut& lut, uint16_t value);
+
+// entry(0) ... entry(Count - 1)
+template <int Count, class Entry>
+std::array<uint16_t, Count> tabulate(const Entry& entry) {
+  std::array<uint16_t, Count> table;
+  for (int i = 0; i < Count; i++) table[i] = entry(i);
+  return table;
+}
