@@ -23,7 +23,7 @@ PIXEL_LOOP(void, deghost_roi_match_row, const qz_lx_deghost_params& params,
 
 // The filters of maps: the mean of a square, times a gain in sixteenths, saturated. An erosion does
 // that to the complement. The squares have sides of 3, 5 and 9, in this order; `src` is larger than
-// `dst` by their radius on every side.
+// `dst` by their radius on every side. Other means: util/plane_filters.h.
 PIXEL_LOOP(void, qz_lx_ghost_map_erode, plane<const uint8_t> src, plane<uint8_t> dst, int gain);
 PIXEL_LOOP(void, qz_lx_ghost_map_dilate5, plane<const uint8_t> src, plane<uint8_t> dst, int gain);
 PIXEL_LOOP(void, qz_lx_ghost_map_dilate, plane<const uint8_t> src, plane<uint8_t> dst, int gain);

@@ -4,7 +4,7 @@
 #include "util/plane.h"
 
 // Means of the square around each pixel, with zeros beyond the edges, times a gain in sixteenths,
-// saturated. The two planes have one size.
+// saturated. The two planes have one size. Other means: util/plane_filters.h.
 struct ghost_filters {
   using with_gain = void(plane<const uint8_t> src, plane<uint8_t> dst, int gain);
 

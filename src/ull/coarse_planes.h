@@ -20,7 +20,7 @@ class coarse_planes {
   }
 
   // Replaces each sample of a part of a plane by the mean of the square that reaches `radius`
-  // beyond it, and beyond the part.
+  // beyond it, and beyond the part. Other means: util/plane_filters.h.
   ruk_status box_mean(plane<uint16_t> part, int radius) const;
   ruk_status box_mean(plane<int16_t> part, int radius) const;
 

@@ -78,7 +78,7 @@ qz_lx_algo_status qz_lx_float_separable_filter(float_source src, plane<float> ds
                                                ruk_border_type border);
 
 // The same with the nearest samples around, and `window` taps of one weight; an even window has one
-// tap less.
+// tap less. Other means: util/plane_filters.h.
 qz_lx_algo_status box_filter(float_source src, plane<float> dst, int window, float weight);
 
 // The extreme of the square around each sample, whose side is odd.

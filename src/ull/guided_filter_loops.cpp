@@ -32,7 +32,7 @@ void guided_filter_coefficients(plane<uint16_t> squares_to_a, plane<uint16_t> me
     uint16_t* const b = means_to_b[y];
     for (int x = 0; x < means_to_b.width; x++) {
       const uint16_t mean = b[x];
-      const int half_variance = round_half_even(max(a[x] - mean * mean, 0), 1);
+      const int half_variance = qz_lx_round_shift(max(a[x] - mean * mean, 0), 1);
       const int divisor = clamp(half_variance + half_epsilon, 1, 65535);
       a[x] = __builtin_irint(32768.0 * half_variance / divisor);
       b[x] = mean - times(a[x], mean);
@@ -53,9 +53,9 @@ void guided_filter_detail_rows(plane<const uint8_t> src, plane<uint8_t> filtered
                                detail_ramp ramp) {
   const auto rule = [=](uint8_t pixel, uint8_t smooth) {
     const int detail = pixel - smooth;
-    const int rise = round_half_even((__builtin_abs(detail) - ramp.start) * ramp.slope, 4);
+    const int rise = qz_lx_round_shift((__builtin_abs(detail) - ramp.start) * ramp.slope, 4);
     const int share = clamp(rise, INT16_MIN, ramp.cap);
-    return saturate<uint8_t>(smooth + round_half_even(share * detail, 8));
+    return saturate<uint8_t>(smooth + qz_lx_round_shift(share * detail, 8));
   };
   map(filtered.width, filtered.height, rule, rows(filtered.data, filtered.step),
       rows(src.data, src.step), rows<const uint8_t>(filtered.data, filtered.step));

@@ -43,9 +43,9 @@ void qz_lx_sce_chroma_gain_rows(plane<const uint8_t> luma_before,
     for (ptrdiff_t x = 0, width = picture.u.width; x < width; x++) {
       const float ratio = 4096.0f * after[2 * x] / max<int>(before[2 * x], 1);
       const uint16_t sum = min(__builtin_irintf(ratio), 65535) + line.offset;
-      const int gain = saturate<uint16_t>(round_half_even(sum * line.slope, 12));
-      u[x] = saturate<uint8_t>(128 + round_half_even((u[x] - 128) * gain, 12));
-      v[x] = saturate<uint8_t>(128 + round_half_even((v[x] - 128) * gain, 12));
+      const int gain = saturate<uint16_t>(qz_lx_round_shift(sum * line.slope, 12));
+      u[x] = saturate<uint8_t>(128 + qz_lx_round_shift((u[x] - 128) * gain, 12));
+      v[x] = saturate<uint8_t>(128 + qz_lx_round_shift((v[x] - 128) * gain, 12));
     }
   }
 }

@@ -40,7 +40,8 @@ sce_ref_plane decimate(sce_ref_plane region, int shift, int margin, sce_ref_plan
 void enlarge(sce_ref_plane low, int shift, sce_ref_plane region);
 
 // The mean of each window that lies within `src`, so the result is smaller by `radius` on every
-// side. The radius is 1, 2 or 4; a multiplier and a shift stand in for the division.
+// side. The radius is 1, 2 or 4; a multiplier and a shift stand in for the division. Other means:
+// util/plane_filters.h.
 sce_ref_plane box_filter_isp_16s(sce_ref_plane src, int radius, sce_ref_plane room);
 
 struct sce_ref_statistics {

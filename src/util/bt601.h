@@ -1,5 +1,5 @@
 // Full-range BT.601 in single precision, for pixel loops: two rows of 4:2:0 to RGB and back. The
-// order of the sums decides results.
+// order of the sums decides results. Other conversions: color_planes.h.
 #pragma once
 
 #include "util/lanes.h"

@@ -13,7 +13,7 @@ struct yuv_pixel {
 
 LX_INLINE int32_t held_to_byte(int32_t value) { return qz_lx_saturate(value - 128, 127) + 128; }
 
-// Full-range BT.601 with 12 fractional bits.
+// Full-range BT.601 with 12 fractional bits. Other conversions: color_planes.h.
 LX_INLINE rgb_pixel qz_lx_yuv_to_rgb_pixel(yuv_pixel pixel) {
   const auto [y, u, v] = pixel;
   return {held_to_byte(qz_lx_round_shift(4096 * y + 5742 * v, 12)),

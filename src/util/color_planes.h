@@ -1,4 +1,15 @@
 // Between planes of 4:2:0 and planes of R, G and B, in full-range BT.601.
+//
+// Four conversions lead from YUV to RGB, and pictures depend on how each rounds:
+//
+//                             weights       rounds                   serves
+//   qz_lx_yuv420_to_rgb       11 bits       what chroma adds         HDR's reference target, dumps
+//   to_rgb of bt601.h         floats        the sum                  HDR on the processor
+//   convert_colors            12 bits       the sum                  other formats of frames
+//   ruk_yuv420_to_rgb_8u_p3   another YUV   what chroma adds, down   the histograms for deghosting
+//
+// The first three have a way back, which rounds each pixel and then the mean chroma of four; only
+// that of frames rounds the mean down.
 #pragma once
 
 #include <cstdint>

@@ -1,6 +1,16 @@
 // Planes filtered by a kernel of integers, and two planes blended by a third. Every division is by
 // a power of two, and is rounded to the nearest integer, ties to the even one. Results saturate.
 // Only tests filter; the deghosting blends.
+//
+// No mean of the square around each pixel is among them. The stages have their own, and pictures
+// depend on what each does with the sum:
+//
+//   kit/filter/box.h            times 1 / area in floats, rounded        ULL at low resolutions
+//   ull/single_frame_filter.h   the same, of 3 x 3 alone                 ULL's base frame
+//   ull/float_plane.h           the same by rows and columns, unrounded  WFB
+//   ull/sce_ref_filters.h       times a factor, shifted                  the model of a unit's SCE
+//   hdr/deghost_ref_filters.h   shifted, times a factor, shifted         HDR's reference target
+//   hdr/deghost_loops.h         divided, rounded                         HDR on the processor
 #pragma once
 
 #include <cstdint>

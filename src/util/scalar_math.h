@@ -9,7 +9,7 @@
 #include "base/pixel_loop.h"
 
 // value / 2^shift to the nearest integer, ties to the even one. `shift` is 0 to the bits of Wide
-// less two.
+// less two. The kit has its own, round_half_even: its level sources share no inline function.
 template <class Wide>
 LX_INLINE constexpr Wide qz_lx_round_shift(Wide value, int shift) {
   if (shift == 0) return value;
@@ -54,7 +54,8 @@ constexpr float least_noise_deviation = 1e-5f;
 // grows with the gain is weighted by k.
 float qz_lx_noise_model_factor(float a, float b, float k, float gain);
 
-// How the x of a curve are spaced, and so how its value is found.
+// How the points of a curve are spaced, and so how its value is found. Only the first has a caller
+// beside the tests.
 enum qz_lx_lut_mode : int32_t {
   qz_lx_lut_searched = 0,  // in any rising order
   qz_lx_lut_uniform = 1,   // a power of two apart
