@@ -14,7 +14,7 @@
 
 namespace {
 
-// 255 where a channel is neither too dark nor saturated in both frames, else 0.
+// 0 where a channel is too dark in both frames, or saturated in both, else 255.
 void find_valid(rgb_planes<const uint8_t> other, rgb_planes<const uint8_t> matched,
                 const qz_lx_deghost_params& params, rgb_planes<uint8_t> valid) {
   // The bounds go crosswise, unlike those of deghost.h. They differ only by a channel's margin.

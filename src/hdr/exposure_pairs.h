@@ -14,7 +14,7 @@ struct exposure_pair {
   // looks like its partner.
   qz_lx_hist256 histograms[2];
   qz_lx_me_config config;
-  int32_t depth;        // of both pyramids
+  int32_t depth;        // of both pyramids, and the same for each pair
   qz_lx_motion motion;  // the identity until it is found
 };
 

@@ -1,4 +1,4 @@
-// What a host gets when HDR fails or is passed by: the middle exposure.
+// NV12 frames cut to a size, and what a host gets when HDR fails: the middle exposure.
 #pragma once
 
 #include "lx.h"

@@ -52,7 +52,7 @@ struct qz_lx_hdr_instance {
   const qz_lx_hdr_version_ops* ops;
   qz_lx_hdr_config config;
 
-  // Version 2 keeps these from its init to its uninit.
+  // Version 2's. Its uninit ends the pipeline alone; the other two serve to make the next one.
   qz_lx_context* ctx;
   int32_t target;
   hdr_pipeline* pipeline;

@@ -1,5 +1,5 @@
-// The arguments of the four firmware programs of HDR. Frames are NV12, and share the geometry that
-// their block names.
+// The jobs of the four stages of HDR version 2, and the blocks in which their firmware takes them.
+// Frames are NV12, and share the geometry that their block names.
 #pragma once
 
 #include <span>

@@ -8,15 +8,13 @@
 
 namespace {
 
-constexpr int deepest_pyramid = 6;  // that the alignment asks for
-
 // The motion of a frame is judged as the unit would, and the reference replaces one that fails.
 constexpr qz_lx_fallback_config fallback_config = {.mode = 1, .action = fallback_use_base};
 constexpr qz_lx_warp_config warp_config = {warp_border_blended, QZ_LX_ME_PROJECTIVE,
                                            QZ_LX_TARGET_REF};
 
 ruk_size room_of_a_pyramid(ruk_size size) {
-  return pyramid_room(size, deepest_pyramid, pyramid_layout::three_taps);
+  return pyramid_room(size, most_search_levels, pyramid_layout::three_taps);
 }
 
 }  // namespace

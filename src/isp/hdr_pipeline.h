@@ -32,7 +32,7 @@ struct hdr_pipeline : immovable {
   // For frames of that size. Null after an error line.
   static std::unique_ptr<hdr_pipeline> make(const qz_lx_context* ctx, ruk_size size, int target);
 
-  // Gives the work frames back to the host's unit: false if it refuses.
+  // Unmaps the work frames from the host's unit: false if it refuses.
   bool fw_init_unmap_args_interm();
 
   const qz_lx_context* ctx;
@@ -51,10 +51,10 @@ struct hdr_pipeline : immovable {
   firmware<lumaproc_params> lumaproc;
   firmware<chromaproc_params> chromaproc;
 
-  // Of the call that runs. The engines read them, and work on the frames in their place.
+  // Of the call that runs. The engines hold their addresses, and work on the frames in their place.
   device_frames frames;
   exposure_pairs pairs;
-  int32_t rejected[hdr_pair_count];
+  int32_t rejected[hdr_pair_count];  // by its fallback engine, or because no motion was found
 
   owned_engine fallback_engines[hdr_pair_count];
   owned_engine warp_engines[hdr_pair_count];

@@ -1,4 +1,4 @@
-// The stages of HDR version 2 on the processor. Their frames are NV12, and the stages take planes.
+// The stages of HDR version 2 on the processor. Those that work on chroma take planar frames.
 #include "hdr/chroma_blend_ref.h"
 #include "hdr/deghost_ref.h"
 #include "hdr/luma_blend_ref.h"

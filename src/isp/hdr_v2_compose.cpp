@@ -47,7 +47,7 @@ class composition {
       : pipeline(pipeline), config(config), post_views(post_views), output(output) {}
   ~composition() {
     fw_init_unmap_args_inout();
-    frames = {};
+    frames = {};  // which are the host's
   }
 
   bool run(const hdr_frames& of_the_host, const qz_frame* irradiance);
@@ -191,6 +191,7 @@ bool composition::align(int pair) {
   } else {
     LX_LOG(ERROR, story, "Alignment estimation for the %s frame failed.", ordinal(pair));
     frames[k] = frames[hdr_reference];
+    pairs[pair].motion = {};  // or the warp would bend the reference
     pipeline.rejected[pair] = 1;
   }
   if (pipeline.rejected[pair]) post_views[k] = post_views[hdr_reference];
@@ -289,7 +290,7 @@ ruk_status composition::qz_lx_hdr_irradiance(const qz_frame& irradiance,
                                        chroma_mode::firmware);
 }
 
-// Leaves a whole picture in `output`, into which `result` is cut unless it is that frame.
+// Composes into `result`, which is `output` or is cut to it. A failure leaves the reference there.
 void compose_hdr_frame(const qz_lx_hdr_instance& instance, const hdr_frames& inputs,
                        const hdr_frames& post_views, unit_frame& result, qz_frame& output,
                        const qz_frame* irradiance) {

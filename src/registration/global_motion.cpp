@@ -11,8 +11,7 @@
 // log2(side / 64), rounded up.
 int deepest_search(int side) { return int(std::bit_width(unsigned(std::max(side, 1) - 1))) - 6; }
 
-// Six bring the widest shake that a warp can undo down to a few pixels, whatever the frame.
-int search_depth(int side) { return std::min(deepest_search(side), 6); }
+int search_depth(int side) { return std::min(deepest_search(side), most_search_levels); }
 
 int qz_lx_global_me_pyramids(std::span<const pyramid_levels<const uint8_t>> pyramids,
                              std::span<const qz_lx_me_config> config,

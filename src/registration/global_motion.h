@@ -46,7 +46,9 @@ struct qz_lx_me_config {
 };
 
 // How many levels over a side of so many pixels still show more than 64 of them, and on how many of
-// these a search does best.
+// these a search does best. Six bring the widest shake that a warp can undo down to a few pixels,
+// whatever the frame.
+constexpr int most_search_levels = 6;
 int deepest_search(int side);
 int search_depth(int side);
 

@@ -1,5 +1,5 @@
-// The engine that warps a frame on the processor in place of the unit's firmware. It computes the
-// same nodes, and so refuses the same motions.
+// The engine that warps a frame on the processor in place of the unit's firmware. It also
+// computes nodes, in 1/16 pixel, and refuses a motion that has none.
 #pragma once
 
 #include "base/context.h"
