@@ -304,7 +304,7 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 //
 // `inputs`     `count` NV12 frames of one exposure, as wide and high as the output, and for version
 //              1 of one stride. The result shows the scene where and as the first has it. Frames
-//              beyond the version's limit are ignored. THEIR PIXELS ARE OVERWRITTEN.
+//              beyond the version's limit are not used. THEIR PIXELS ARE OVERWRITTEN.
 // `input_pvs`  a small NV12 copy of each, as wide and high as `output_pv`. Only the first is read,
 //              when the burst is passed by.
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. The second

@@ -73,13 +73,13 @@ bool qz_lx_ull_check_frames(const ull_call& call) {
 
 // The gain ----------------------------------------------------------------------------------------
 
-// Returns the total gain, of which one that is negative or no number counts as 0.
+// Returns the total gain: 0 if it is negative or no number.
 float qz_lx_ull_apply_runtime_settings(const qz_lx_runtime_params& params,
                                        qz_lx_ull_v2_instance& instance) {
   const float gain = std::max(0.0f, params.gain_a * params.gain_b);
-  instance.runtime_word = uint32_t(std::min(gain * 256, 65535.0f));
+  instance.gain_in_256ths = uint32_t(std::min(gain * 256, 65535.0f));
   instance.sce_runtime = {.sce_fallback = 0,
-                          .chroma_denoise = 0,
+                          .chroma_denoise = 0,  // SFNR-UV has done that
                           .chroma_epsilon = 120,
                           .roi_ratio = 4,
                           .gain = uint8_t(round_half_away(std::min(gain, 255.0f)))};
@@ -128,7 +128,7 @@ qz_lx_err compose(qz_lx_ull_v2_instance& instance, const ull_call& call,
 }
 
 // The frames may be those that failed the checks.
-void pass_by(const qz_frame* input, const qz_frame* output, const char* failure) {
+void copy_or_log(const qz_frame* input, const qz_frame* output, const char* failure) {
   const auto is_safe = [](const qz_frame* frame) { return !frame || holds_its_pixels(*frame); };
   LX_CHECK(is_safe(input) && is_safe(output) && qz_copy_frame(input, output) == 0, , front, "%s",
            failure);
@@ -137,8 +137,8 @@ void pass_by(const qz_frame* input, const qz_frame* output, const char* failure)
 void bypass(const ull_call& call) {
   LX_LOG(INFO, front, "Bypassing ULL.");
   if (call.count <= 0) return;
-  pass_by(call.in, call.out, "Copying input to output frame failed.");
-  pass_by(call.in_pv, call.out_pv, "Copying input postview to output postview frame failed. ");
+  copy_or_log(call.in, call.out, "Copying input to output frame failed.");
+  copy_or_log(call.in_pv, call.out_pv, "Copying input postview to output postview frame failed. ");
 }
 
 }  // namespace

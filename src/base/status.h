@@ -19,6 +19,20 @@ enum [[nodiscard]] qz_lx_algo_status : int32_t{
     QZ_LX_ALGO_BAD_ARGUMENT = 3,
 };
 
+// What the host is told of such a status.
+inline qz_lx_err qz_lx_ovz_status_to_error(qz_lx_algo_status status) {
+  switch (status) {
+    case QZ_LX_ALGO_OK:
+      return QZ_LX_ERR_NONE;
+    case QZ_LX_ALGO_NO_MEMORY:
+      return QZ_LX_ERR_NO_MEMORY;
+    case QZ_LX_ALGO_BAD_ARGUMENT:
+      return QZ_LX_ERR_BAD_ARGUMENT;
+    default:
+      return QZ_LX_ERR_PROCESSING;
+  }
+}
+
 // Unless the condition holds, logs an error and returns the status, which a void function leaves
 // empty.
 //

@@ -52,7 +52,7 @@ std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
 bool estimate_motions(std::span<const qz_frame> frames, int base, ruk_size size,
                       std::optional<qz_lx_motion>* motions) {
   const int count = int(frames.size());
-  // A pyramid of one level has no record.
+  // The kit makes no pyramid of one level.
   const int depth = std::max(search_depth(std::max(size.width, size.height)), 2);
   const std::unique_ptr<multires_pyramid[]> pyramids(new (std::nothrow) multires_pyramid[count]);
   if (!pyramids) return false;

@@ -5,7 +5,7 @@
 
 #include "ull/config.h"
 
-// As the host has passed them.
+// As the host has passed them, but for the frames beyond a limit.
 struct ull_call {
   const qz_frame* out;
   const qz_frame* out_pv;

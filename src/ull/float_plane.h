@@ -60,7 +60,8 @@ void qz_lx_float_plane_quantize(int bits, int frac, plane<float> samples);
 
 // Filters -----------------------------------------------------------------------------------------
 //
-// Each is QZ_LX_ALGO_BAD_ARGUMENT for an empty plane, and for a window that it cannot centre.
+// Each is QZ_LX_ALGO_BAD_ARGUMENT for an empty plane. So is an even window of an extreme, and one
+// of less than 3 taps for a mean.
 
 // Fills `margin` samples before and behind a row with its nearest ones.
 inline void repeat_ends(float* row, int width, int margin) {

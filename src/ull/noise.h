@@ -17,8 +17,8 @@ struct noise_model {
   float offset() const { return noise_dev_offset * 3.05176e-5f; }
 };
 
-// An engine's run-time word holds the total gain in 256ths.
-inline float gain_of(uint32_t runtime_word) { return runtime_word / 256.0f; }
+// Engines are given the total gain in 256ths.
+inline float gain_of(uint32_t runtime) { return runtime / 256.0f; }
 
 // The factor that a tuning byte stands for: from 1/8 over about 1 to 8.
 inline float scale_of(uint8_t strength) {
@@ -26,7 +26,9 @@ inline float scale_of(uint8_t strength) {
   return std::max(qz_lx_interp_log(0, 255, least, 8, strength), least);
 }
 
-// The words of a noise map are floats: for each block of pixels the variance of its noise.
+// The words of a noise map are floats: the variance of the noise in each block of this side.
+constexpr int qz_lx_wfb_get_downscale_ratio() { return 8; }
+
 inline plane<float> variances_of(const qz_lx_matrix& noise_map) {
   return {reinterpret_cast<float*>(noise_map.data.get()), noise_map.stride * int(sizeof(float)),
           noise_map.cols, noise_map.rows};

@@ -55,7 +55,7 @@ struct qz_lx_sce_settings {
   int32_t chroma_linear_thr1 = 4096;
   float chroma_sat = 0.58f;  // the share of the luma's gain that the chroma follows
 
-  int32_t roi_ratio = 4;  // tiles along a side of the picture
+  int32_t roi_ratio = 4;  // tiles along a side of the picture; a remainder makes one more
 };
 
 inline constexpr qz_lx_sce_settings qz_lx_sce_default_settings = {};
@@ -82,8 +82,8 @@ struct qz_lx_sce_runtime {
 void apply_strengths(const qz_lx_sce_tuning& tuning, float de_thr_range,
                      qz_lx_sce_settings& settings);
 
-// The maps of the SCE engine. Without their block they leave the settings alone, and log an error.
-// So does a strength out of range, which is QZ_LX_ERR_INTERNAL.
+// The steps from tuning and gain to the engine's settings. A null pointer leaves them alone, and is
+// logged as an error. So is a strength out of range, which is QZ_LX_ERR_INTERNAL.
 qz_lx_err sce_tune(qz_lx_sce_settings& settings, const qz_lx_sce_tuning* tuning);
 void sce_runtime_settings(qz_lx_sce_settings& settings, const qz_lx_sce_runtime* runtime);
 

@@ -1,5 +1,5 @@
 // The three weightings of SCE: a curve for the background, and a map of gains for each layer of
-// details. What fails is logged.
+// details. What fails is logged under these names, the misspelt one included.
 #pragma once
 
 #include <optional>

@@ -6,8 +6,8 @@
 #include "ull/noise.h"
 
 struct qz_lx_sfnr_chroma_settings {
-  int32_t ds_ratio = 2;      // from the chroma to the grid; at least 2
-  int32_t var_ds_ratio = 8;  // from the luma to the noise map; at least 4 * ds_ratio
+  int32_t ds_ratio = 2;                                    // from chroma to grid; at least 2
+  int32_t var_ds_ratio = qz_lx_wfb_get_downscale_ratio();  // at least 4 * ds_ratio
   int32_t filter_radius = 3;
 
   // How far a neighbour may be in place, luma and chroma: in deviations of the noise there.

@@ -3,7 +3,6 @@
 
 #include <cmath>
 
-#include "util/float_image.h"
 #include "util/frame.h"
 
 namespace {
@@ -33,7 +32,7 @@ struct qz_lx_sfnr_chroma_engine : qz_lx_engine {
   const qz_frame* output;
   const qz_lx_sfnr_chroma_tuning* tuning;
   const uint32_t* runtime;
-  qz_lx_sfnr_chroma_settings settings = {};  // as tuned: a run maps a copy
+  qz_lx_sfnr_chroma_settings settings = {};  // as tuned: a run scales a copy
   bool initialized = false;
 };
 

@@ -12,15 +12,16 @@ struct qz_lx_sfnr_chroma_tuning {
 
 constexpr qz_lx_sfnr_chroma_settings qz_lx_init_sfnr_chroma_settings() { return {}; }
 
-// Both scale what they find in the settings. The second logs the result.
+// Both scale what they find in the settings. The second also makes up for the averaging by which
+// the grid lowers the noise, and logs the result.
 void qz_lx_tune_sfnr_chroma(const qz_lx_sfnr_chroma_tuning& tuning,
                             qz_lx_sfnr_chroma_settings& settings);
 void qz_lx_sfnr_chroma_apply_runtime_settings(const qz_lx_sfnr_chroma_tuning& tuning,
                                               uint32_t runtime,
                                               qz_lx_sfnr_chroma_settings& settings);
 
-// From NV12 to yuv420, by the noise map of WFB. All five stay the caller's, and are read anew by
-// every run.
+// From NV12 to yuv420, by the noise map of WFB. All five stay the caller's. Every run reads them
+// anew, but for the two strengths, which init reads.
 owned_engine qz_lx_sfnr_chroma_create_cpu(const qz_frame* input, const qz_lx_matrix* noise_map,
                                           const qz_frame* output,
                                           const qz_lx_sfnr_chroma_tuning* tuning,

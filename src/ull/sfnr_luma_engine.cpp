@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "ull/noise.h"
-#include "util/float_image.h"
 #include "util/frame.h"
 #include "util/plane_ops.h"
 
@@ -96,7 +95,7 @@ void qz_lx_init_sfnr_luma_settings(qz_lx_sfnr_luma_settings& settings) {
               .detail_thr = 0.125f,
               .detail_level_offset = 0,
               .use_aux_dirs = 1,
-              .noise_map_ratio = 8};
+              .noise_map_ratio = qz_lx_wfb_get_downscale_ratio()};
 }
 
 qz_lx_err qz_lx_tune_sfnr_luma(const qz_lx_sfnr_luma_tuning* tuning,

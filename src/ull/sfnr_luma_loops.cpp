@@ -53,6 +53,7 @@ struct variances {
     return variances({total(row.column_sums), total(row.column_squares)}, sets.box.count);
   }
 
+  // From a value other than the mean this is no variance, and may be negative.
   floats deviation(floats from) const { return (mean_square - from * from) * (level * level); }
 
   static floats keep_weight(floats excess, floats noise) { return excess / (noise + excess); }

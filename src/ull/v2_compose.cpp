@@ -49,13 +49,13 @@ owned_engine ull_v2_pipeline::create(int stage, const qz_lx_ull_v2_instance& ins
   switch (stage) {
     case wfb:
       return qz_lx_wfb_create_cpu(&inputs, output, &*noise_map, &instance.wfb_tuning,
-                                  &instance.runtime_word);
+                                  &instance.gain_in_256ths);
     case sfnr_luma:
       return qz_lx_sfnr_luma_create_cpu(outputs[wfb].get(), &*noise_map, output,
                                         &instance.sfnr_luma_tuning);
     case sfnr_chroma:
       return qz_lx_sfnr_chroma_create_cpu(outputs[sfnr_luma].get(), &*noise_map, output,
-                                          &instance.sfnr_chroma_tuning, &instance.runtime_word);
+                                          &instance.sfnr_chroma_tuning, &instance.gain_in_256ths);
     default:
       return qz_lx_sce_create_cpu(&denoised, &enhanced, &instance.sce_runtime,
                                   &instance.sce_tuning);
@@ -97,7 +97,7 @@ qz_lx_err ull_compose(qz_lx_ull_v2_instance& instance, std::span<const qz_frame>
                       const qz_frame& output) {
   stopwatch whole, part;
   ull_v2_pipeline& pipeline = *instance.pipeline;
-  // Other frames the engines will refuse, and the host gets them back as they were.
+  // The engines refuse any other frames, and the host gets those back as they were.
   if (have_one_size(output, *pipeline.outputs[wfb]) && has_even_sides(output)) {
     register_frames(inputs);
   }

@@ -22,7 +22,7 @@ struct qz_lx_ull_v2_instance : immovable {
   qz_lx_sfnr_luma_tuning sfnr_luma_tuning;
   qz_lx_sfnr_chroma_tuning sfnr_chroma_tuning;
   qz_lx_sce_tuning sce_tuning;
-  uint32_t runtime_word;
+  uint32_t gain_in_256ths;
   qz_lx_sce_runtime sce_runtime;
 
   ull_v2_pipeline* pipeline;  // the target's, from its init to its uninit

@@ -8,8 +8,6 @@
 #include "base/status.h"
 #include "ull/noise.h"
 
-constexpr int qz_lx_wfb_get_downscale_ratio() { return 8; }
-
 struct qz_lx_wfb_settings {
   int32_t base_frame = 0;
   int32_t downscale_ratio = qz_lx_wfb_get_downscale_ratio();  // of the grid; at least 4
@@ -27,7 +25,7 @@ struct qz_lx_wfb_settings {
 
   float noise_variance = 0.0001f;      // of a sample of one frame
   float temporal_nr_strength = 0.15f;  // at 0 the mean of n frames is said to keep 1 / n of it
-  float radial_noise_gain = 0;
+  float radial_noise_gain = 0;         // only tests change this and the next
   std::array<float, 17> luma_noise_lut = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
 };
 

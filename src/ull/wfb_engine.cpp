@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "util/float_image.h"
 #include "util/frame.h"
 
 namespace {
@@ -30,7 +29,7 @@ struct qz_lx_wfb_engine : qz_lx_engine {
   qz_lx_matrix* noise_map;
   const qz_lx_wfb_tuning* tuning;
   const uint32_t* runtime;
-  qz_lx_wfb_settings settings = {};  // as tuned: a run maps a copy
+  qz_lx_wfb_settings settings = {};  // as tuned: a run scales a copy
   bool initialized = false;
 };
 

@@ -11,13 +11,14 @@ struct qz_lx_wfb_tuning {
 
 constexpr qz_lx_wfb_settings qz_lx_init_wfb_settings() { return {}; }
 
-// Both scale what they find in the settings. The second logs the result.
+// The first scales the thresholds. The second sets the variance, multiplies `noise_threshold` also
+// by the blocks' number of pixels, which the merge divides it by, and logs the result.
 void qz_lx_tune_wfb(const qz_lx_wfb_tuning& tuning, qz_lx_wfb_settings& settings);
 void qz_lx_wfb_apply_runtime_settings(const qz_lx_wfb_tuning& tuning, uint32_t runtime,
                                       qz_lx_wfb_settings& settings);
 
 // The frames are NV12. The noise map has a variance for each block of the grid, whole or not. All
-// five stay the caller's, and are read anew by every run.
+// five stay the caller's. Every run reads them anew, but for the strength, which init reads.
 owned_engine qz_lx_wfb_create_cpu(const std::span<const qz_frame>* inputs, const qz_frame* output,
                                   qz_lx_matrix* noise_map, const qz_lx_wfb_tuning* tuning,
                                   const uint32_t* runtime);

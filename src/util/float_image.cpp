@@ -87,16 +87,3 @@ qz_lx_err qz_lx_convert_ovz_yuv_image_to_qz_frame(const ovz_yuv_image* image,
   convert_rows(*frame, *image, row_from_floats, pairs_from_floats);
   return QZ_LX_ERR_NONE;
 }
-
-qz_lx_err qz_lx_ovz_status_to_error(qz_lx_algo_status status) {
-  switch (status) {
-    case QZ_LX_ALGO_OK:
-      return QZ_LX_ERR_NONE;
-    case QZ_LX_ALGO_NO_MEMORY:
-      return QZ_LX_ERR_NO_MEMORY;
-    case QZ_LX_ALGO_BAD_ARGUMENT:
-      return QZ_LX_ERR_BAD_ARGUMENT;
-    default:
-      return QZ_LX_ERR_PROCESSING;
-  }
-}

@@ -27,6 +27,3 @@ qz_lx_algo_status qz_lx_ovz_yuv_image_copy(const ovz_yuv_image& src, ovz_yuv_ima
 qz_lx_err qz_lx_convert_qz_frame_to_ovz_yuv_image(const qz_frame* frame, ovz_yuv_image* image);
 qz_lx_err qz_lx_convert_ovz_yuv_image_to_qz_frame(const ovz_yuv_image* image,
                                                   const qz_frame* frame);
-
-// What the host is told of a noise filter's status.
-qz_lx_err qz_lx_ovz_status_to_error(qz_lx_algo_status status);

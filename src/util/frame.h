@@ -21,7 +21,7 @@ inline bool has_even_sides(const qz_frame& frame) {
   return frame.width > 0 && frame.height > 0 && frame.width % 2 == 0 && frame.height % 2 == 0;
 }
 
-// How many squares of a side cover a frame.
+// How many squares with sides of so many pixels cover a frame.
 inline ruk_size grid_of(const qz_frame& frame, int side) {
   return {(frame.width + side - 1) / side, (frame.height + side - 1) / side};
 }

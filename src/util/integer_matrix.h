@@ -1,4 +1,4 @@
-// A matrix of 32-bit words that owns them.
+// A matrix of 32-bit words that owns them. The only one, ULL's noise map, holds floats.
 #pragma once
 
 #include <optional>

@@ -50,8 +50,8 @@ float qz_lx_interp_log(float x0, float x1, float y0, float y1, float x);
 // A model of noise may pass through zero. Its deviation counts as no nearer to that than this.
 constexpr float least_noise_deviation = 1e-5f;
 
-// For noise of deviation a * gain + b: how much of it is left, relative to that, when the part that
-// grows with the gain is weighted by k.
+// For noise of deviation a * gain + b: the part of it that is left when only the share k counts of
+// what a gain above 1 adds.
 float qz_lx_noise_model_factor(float a, float b, float k, float gain);
 
 // How the points of a curve are spaced, and so how its value is found. Only the first has a caller
