@@ -155,14 +155,15 @@ qz_lx_motion align_exposure(int exposure, picture frame, picture middle) {
   }
   histograms[2] = histograms[0];
   exposure_pairs pairs;
-  EXPECT_TRUE(pair_exposures(size, histograms, pairs));
+  pair_exposures(size, histograms, pairs);
   exposure_pair& pair = pairs[exposure / 2];
 
   owned_frame pyramids[2];
   for (int i : {0, 1}) {
     const qz_frame source = sides[i]->frame();
-    pyramids[i] = alloc_pyramid_frame(size, pair.depth, pyramid_layout::three_taps);
-    qz_lx_build_multires_pyramid(&source, &pair.histograms[i], pair.depth, pyramids[i].get());
+    pyramids[i] = alloc_pyramid_frame(size, pair.config.search_levels, pyramid_layout::three_taps);
+    qz_lx_build_multires_pyramid(&source, &pair.histograms[i], pair.config.search_levels,
+                                 pyramids[i].get());
   }
   EXPECT_TRUE(estimate_motion(*pyramids[0], *pyramids[1], pair));
   return pair.motion;

@@ -1,9 +1,9 @@
 // The statuses inside the library, and checks that are one statement each.
 //
 // There are three vocabularies, each a type of its own: qz_lx_err for the host, the kit's
-// ruk_status, whose negative codes some stages use as well, and the small codes below. The last two
-// warn where they are ignored: a call that cannot fail, or whose failure is no matter, is cast to
-// void.
+// ruk_status, whose negative codes some stages use as well, and the small codes below. Some
+// functions return a plain int, 0 for success. The kit's functions and the small codes warn where
+// they are ignored: a call that cannot fail, or whose failure is no matter, is cast to void.
 #pragma once
 
 #include <atomic>
@@ -12,11 +12,12 @@
 #include "kit/core/status.h"
 #include "lx.h"
 
-enum [[nodiscard]] qz_lx_algo_status : int32_t{
-    QZ_LX_ALGO_OK = 0,
-    QZ_LX_ALGO_FAILED = 1,  // a case that is not supported, or a call that failed
-    QZ_LX_ALGO_NO_MEMORY = 2,
-    QZ_LX_ALGO_BAD_ARGUMENT = 3,
+enum [[nodiscard]] qz_lx_algo_status : int32_t;
+enum qz_lx_algo_status : int32_t {
+  QZ_LX_ALGO_OK = 0,
+  QZ_LX_ALGO_FAILED = 1,  // a case that is not supported, or a call that failed
+  QZ_LX_ALGO_NO_MEMORY = 2,
+  QZ_LX_ALGO_BAD_ARGUMENT = 3,
 };
 
 // What the host is told of such a status.

@@ -24,6 +24,6 @@ std::optional<reference_pyramids> qz_lx_alignment_pyramid_indices(
     std::span<qz_lx_me_config> configs);
 
 // Writes the levels of each slot's pyramid: 0, or 1 for more than 10 frames or for one that is
-// searched on more levels than it has.
+// searched on more levels than it has. Only tests ask: those of HDR have one depth.
 int qz_lx_alignment_pyramid_depths(std::span<const qz_lx_me_config> configs,
                                    std::span<int32_t> depths);

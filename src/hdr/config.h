@@ -22,14 +22,14 @@ struct qz_lx_hdr_data {
 };
 static_assert(sizeof(qz_lx_hdr_data) == 10);
 
+constexpr int hdr_frame_count = 3;
+constexpr int hdr_pair_count = 2;  // the dark frame and the bright one, each with the middle one
+
 // A plain value, complete after qz_lx_hdr_init_config_v2.
 struct qz_lx_hdr_config {
-  static constexpr int frame_count = 3;
-  static constexpr int pair_count = frame_count - 1;
-
-  std::array<qz_lx_deghost_config, pair_count> deghost_configs;  // dark frame, bright frame
+  std::array<qz_lx_deghost_config, hdr_pair_count> deghost_configs;
   qz_lx_luma_config luma;
-  std::array<qz_lx_chroma_stage, pair_count> chroma_stages;
+  std::array<qz_lx_chroma_stage, hdr_pair_count> chroma_stages;
   int32_t sharpness = 0;          // 0 to 32: sharpened levels are taken (16 + sharpness) / 16 times
   int32_t sharpening_levels = 4;  // the finest of the pyramid
 

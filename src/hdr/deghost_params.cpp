@@ -84,7 +84,7 @@ ruk_status rgb_cdf(picture from, rgb_histograms& out) {
   return rukStsNoErr;
 }
 
-// For each level of the reference, the other frame's that has as many pixels below it.
+// For each level of the reference, the other frame's that has as many pixels up to it.
 void match_levels(const qz_lx_hist256& reference, const qz_lx_hist256& other,
                   uint8_t (&table)[256]) {
   int found = 0;
@@ -105,7 +105,7 @@ std::pair<level_range, level_range> bounds_of(level_range range, int32_t margin,
   return {{low, range.high - margin}, {low, range.high}};
 }
 
-// Leads the last `count` entries of the three tables to one value, so that white stays grey.
+// Leads the last `count` entries of the three tables to one value, so that white takes no tint.
 void ramp_highlights(uint8_t (&luts)[3][256], int count) {
   constexpr log_source source = QZ_LX_DEGHOST.as("qz_lx_init_deghost_params");
   int starts[3];

@@ -17,18 +17,15 @@ bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histog
   return measured;
 }
 
-bool pair_exposures(ruk_size size, const exposure_histograms& histograms, exposure_pairs& pairs) {
+void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposure_pairs& pairs) {
   qz_lx_me_config configs[hdr_frame_count];
-  int32_t depths[2 * hdr_pair_count];
   qz_lx_hdr_alignment_config(size.width, size.height, configs);
-  if (qz_lx_alignment_pyramid_depths(configs, depths) != 0) return false;
-
   for (int i = 0; i < hdr_pair_count; i++) {
     const int k = other_frames[i];
     exposure_pair& pair = pairs[i];
-    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], depths[k], {}};
+    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}};
     qz_lx_me_config& config = pair.config;
-    config.ref_pyramid = 1;
+    config.ref_pyramid = 1;  // of the pair's two
     if (config.sampling == QZ_LX_ME_GRID) continue;
     // What one frame of the pair cannot tell apart must be flat in the other too.
     auto& [own, partner] = pair.histograms;
@@ -39,12 +36,11 @@ bool pair_exposures(ruk_size size, const exposure_histograms& histograms, exposu
     qz_lx_hist256_cdf_lut(own);
     qz_lx_hist256_cdf_lut(partner);
   }
-  return true;
 }
 
 bool estimate_motion(const qz_frame& other, const qz_frame& reference, exposure_pair& pair) {
   const qz_lx_planar_image pyramids[] = {*qz_lx_planar_image_from_frame(other),
                                          *qz_lx_planar_image_from_frame(reference)};
-  const int32_t depths[] = {pair.depth, pair.depth};
+  const int32_t depths[] = {pair.config.search_levels, pair.config.search_levels};
   return qz_lx_estimate_alignment(pyramids, depths, {&pair.config, 1}, {&pair.motion, 1}) == 0;
 }

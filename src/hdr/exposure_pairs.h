@@ -13,9 +13,8 @@ struct exposure_pair {
   // Of the post-views, the reference's last. Through its table a frame loses its exposure, and
   // looks like its partner.
   qz_lx_hist256 histograms[2];
-  qz_lx_me_config config;
-  int32_t depth;        // of both pyramids, and the same for each pair
-  qz_lx_motion motion;  // the identity until it is found
+  qz_lx_me_config config;  // both pyramids have its search_levels, which are the same for each pair
+  qz_lx_motion motion;     // the identity until it is found
 };
 
 using exposure_pairs = std::array<exposure_pair, hdr_pair_count>;
@@ -23,8 +22,8 @@ using exposure_pairs = std::array<exposure_pair, hdr_pair_count>;
 // False on failure.
 bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histograms);
 
-// Makes the pairs for frames of the size: false on failure.
-bool pair_exposures(ruk_size size, const exposure_histograms& histograms, exposure_pairs& pairs);
+// Makes the pairs for frames of the size.
+void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposure_pairs& pairs);
 
 // Finds the motion of a pair on the pyramids of its two frames: false on failure.
 bool estimate_motion(const qz_frame& other, const qz_frame& reference, exposure_pair& pair);

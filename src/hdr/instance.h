@@ -6,11 +6,8 @@
 #include "hdr/config.h"
 #include "lx.h"
 
-constexpr int hdr_frame_count = qz_lx_hdr_config::frame_count;
-constexpr int hdr_reference = 1;  // the middle exposure
-// Each of the others makes a pair with it.
-constexpr int hdr_pair_count = qz_lx_hdr_config::pair_count;
-constexpr int other_frames[hdr_pair_count] = {0, 2};
+constexpr int hdr_reference = 1;                      // the middle exposure
+constexpr int other_frames[hdr_pair_count] = {0, 2};  // that of each pair
 
 // A frame for each exposure, the darkest first.
 using hdr_frames = std::array<qz_frame, hdr_frame_count>;
@@ -45,6 +42,9 @@ struct qz_lx_hdr_version_ops {
                        const hdr_frames& input_pvs);
 };
 
+// Those of version 1.
+const qz_lx_hdr_version_ops* qz_lx_hdr_cpu_get_ops();
+
 struct hdr_pipeline;
 
 struct qz_lx_hdr_instance {
@@ -57,6 +57,3 @@ struct qz_lx_hdr_instance {
   int32_t target;
   hdr_pipeline* pipeline;
 };
-
-// Those of version 1.
-const qz_lx_hdr_version_ops* qz_lx_hdr_cpu_get_ops();

@@ -79,7 +79,7 @@ class fusion {
       const auto detail = [&](int i) {
         return 4 * of_parity(luma[i], parity) - coarser[i].at(coarse).of_parity[parity];
       };
-      // The middle frame has what the dark one leaves of its weight, the bright one the rest.
+      // The dark frame takes from the middle one alone: the weights may add up to more than 1.
       const words w0 = dark.of_parity[parity];
       const words w1 =
           scaled(product(middle.of_parity[parity], full_luma_weight - w0), luma_weight_bits);

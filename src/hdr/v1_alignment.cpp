@@ -21,13 +21,13 @@ owned_frame new_pyramid_frame(const qz_frame& frame, int depth) {
 ruk_status qz_lx_hdr_multires_and_alignment_host(const hdr_frames& frames, int index,
                                                  const owned_frame (&pyramids)[2],
                                                  exposure_pair& pair) {
-  const qz_frame sides[] = {frames[other_frames[index]], frames[hdr_reference]};
+  const qz_frame partners[] = {frames[other_frames[index]], frames[hdr_reference]};
   LX_CHECK(pyramids[0] && pyramids[1], rukStsNoMemErr, QZ_LX_HDR_CPU, "Out of memory");
 
   shared_status built;
   platform::parallel_each(2, [&](int i) {
-    built.report(qz_lx_build_multires_pyramid(&sides[i], &pair.histograms[i], pair.depth,
-                                              pyramids[i].get()));
+    built.report(qz_lx_build_multires_pyramid(&partners[i], &pair.histograms[i],
+                                              pair.config.search_levels, pyramids[i].get()));
   });
   LX_CHECK(built.get() == rukStsNoErr, built.get(), QZ_LX_HDR_CPU,
            "Error building multiresolution pyramids");
@@ -55,7 +55,7 @@ ruk_status estimate_motions(const hdr_frames& frames, exposure_pairs& pairs) {
   owned_frame pyramids[hdr_pair_count][2];
   for (int i = 0; i < hdr_pair_count; i++) {
     for (owned_frame& pyramid : pyramids[i]) {
-      pyramid = new_pyramid_frame(frames[hdr_reference], pairs[i].depth);
+      pyramid = new_pyramid_frame(frames[hdr_reference], pairs[i].config.search_levels);
     }
   }
   shared_status status;

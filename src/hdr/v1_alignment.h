@@ -6,7 +6,7 @@
 // Writes the motions of the pairs.
 ruk_status estimate_motions(const hdr_frames& frames, exposure_pairs& pairs);
 
-// Warps a 4:2:0 picture that goes on beyond its sides as in a mirror. That part shows where the
-// reference is white, and so cannot tell what belongs there.
+// Warps a 4:2:0 picture, mirrored beyond its sides. Deghosting covers the mirrored part with the
+// reference, but cannot where that is white.
 ruk_status warp_onto_reference(yuv_planes<const uint8_t> picture, const qz_lx_motion& motion,
                                yuv_planes<uint8_t> aligned);

@@ -78,8 +78,7 @@ ruk_status composition::run(const qz_frame* irradiance) {
   if (wanted(hdr_dump_histograms)) qz_lx_log_histogram(histograms);
 
   if (const ruk_status failure = cut_to_output()) return failure;
-  LX_CHECK(pair_exposures({output.width, output.height}, histograms, pairs), rukStsErr, story,
-           "Error in alignment configuration");
+  pair_exposures({output.width, output.height}, histograms, pairs);
   watch.lap("InitInOut", 1);
   if (wanted(hdr_dump_inputs)) dump_pictures(inputs, "input");
   if (wanted(hdr_dump_input_post_views)) dump_pictures(post_views, "input_pv");
@@ -110,6 +109,7 @@ ruk_status composition::run(const qz_frame* irradiance) {
     if (const ruk_status failure = qz_lx_hdr_irradiance_host(*irradiance)) return failure;
     watch.lap("Irradiance map", 7);
   }
+  merge_chroma_in_place(output, spare_rows.get());
   finish();
   return rukStsNoErr;
 }
@@ -126,8 +126,6 @@ ruk_status composition::cut_to_output() {
 }
 
 ruk_status composition::convert() {
-  aligned_dark.reset(qz_alloc_frame(output.width, output.height, qz_frame_format_yuv420));
-  LX_CHECK(aligned_dark, rukStsNoMemErr, story, "Out of memory");
   spare_rows = new_array<uint8_t>(int64_t(hdr_frame_count) * output.width);
   LX_CHECK(spare_rows, rukStsErr, story, "Frame conversion failed");
   platform::parallel_each(hdr_frame_count, [&](int k) {
@@ -139,6 +137,8 @@ ruk_status composition::convert() {
 
 // The reference stands in for a frame that has moved too far.
 ruk_status composition::warp() {
+  aligned_dark.reset(qz_alloc_frame(output.width, output.height, qz_frame_format_yuv420));
+  LX_CHECK(aligned_dark, rukStsNoMemErr, story, "Out of memory");
   aligned = {*aligned_dark, frames[hdr_reference], as_planar(output)};
   const auto is_shaken = [&](const exposure_pair& pair) {
     return qz_lx_motion_exceeds_margins(output.width, output.height, pair.motion);
@@ -214,7 +214,7 @@ ruk_status composition::qz_lx_hdr_lumaproc_host() const {
 }
 
 ruk_status composition::qz_lx_hdr_chroma_host() const {
-  qz_lx_chroma_segment segments[hdr_frame_count - 1];
+  qz_lx_chroma_segment segments[hdr_pair_count];
   qz_lx_chroma_stages_to_segments(config.chroma_stages, segments);
   const tone_luts tone =
       build_tone_luts(config.gamma_table, config.gamma_count, QZ_LX_HDR_CPU.as(__func__));
@@ -233,7 +233,6 @@ ruk_status composition::qz_lx_hdr_irradiance_host(const qz_frame& irradiance) co
 }
 
 void composition::finish() const {
-  merge_chroma_in_place(output, spare_rows.get());
   if (wanted(hdr_dump_gamma) && config.gamma_count >= linear_levels) {
     qz_lx_log_gamma({config.gamma_table, config.gamma_count});
   }
@@ -244,8 +243,8 @@ void composition::finish() const {
 void composition::fall_back() {
   LX_LOG(INFO, story, "HDR fallback!");
   const qz_frame& reference = inputs[hdr_reference];
-  const bool is_planar = spare_rows && !centres[hdr_reference];
-  if (is_planar) merge_chroma_in_place(reference, spare_rows.get());
+  const bool is_planar = frames[hdr_reference].format != reference.format;
+  if (is_planar && !centres[hdr_reference]) merge_chroma_in_place(reference, spare_rows.get());
   copy_reference(reference, output);
 }
 

@@ -92,7 +92,7 @@ bool composition::run(const hdr_frames& of_the_host, const qz_frame* irradiance)
   if (!take_inputs(of_the_host)) return false;
   REQUIRE(fw_init_map_args_inout(), "Failed to map input/output buffers.");
   for (int k = 0; k < hdr_frame_count; k++) frames[k] = inputs[k].view();
-  if (!pair_exposures(pipeline.size, histograms, pairs)) return false;
+  pair_exposures(pipeline.size, histograms, pairs);
   watch.lap("Init InOut", 1);
   dump(hdr_dump_inputs, of_the_host, "input");
   dump(hdr_dump_input_post_views, post_views, "input_pv");
@@ -140,7 +140,7 @@ void composition::fw_init_unmap_args_inout() {
 
 // What has been started is waited for, whatever has failed meanwhile.
 bool composition::align_and_warp() {
-  const int levels = std::max(pairs[0].depth, 1);
+  const int levels = std::max(pairs[0].config.search_levels, 1);
   const auto jobs_of = [&](int pair) {
     const auto& [of_other, of_reference] = pipeline.pyramids[pair];
     const qz_lx_hist256* const mappings = pairs[pair].histograms;

@@ -1,10 +1,7 @@
 // One reduction, and the two places for its levels: a pyramid frame, or a buffer beside the luma.
 #include "registration/multires_pyramid.h"
 
-#include <numeric>
-
 #include "base/status.h"
-#include "kit/stat/lut.h"
 #include "registration/pyramid_loops.h"
 #include "util/histogram.h"
 #include "util/plane_loops.h"
@@ -31,8 +28,7 @@ pyramid_levels<const uint8_t> levels_of(const ruk_pyramid& record) {
 
 void map_plane(plane<const uint8_t> src, const qz_lx_hist256& mapping, plane<uint8_t> dst) {
   uint8_t table[256];
-  std::iota(table, table + 256, 0);
-  (void)ruk_lut_8u_c1(table, 256, table, 256, {256, 1}, mapping.lut, mapping.levels, 257);
+  convert_samples(mapping.lut, table, 256);
   parallel_bands(src.size(), [&](int first, int last) {
     for (int y = first; y < last; y++) look_up_row(table, src[y], dst[y], src.width);
   });

@@ -36,9 +36,9 @@ inline void qz_lx_hist256_cdf_lut(qz_lx_hist256& histogram) {
   qz_lx_hist256_cdf_lut_bits(histogram, 8);
 }
 
-// Takes as many pixels off the dark end of both histograms as either has below `low`, in whole
-// bins, and piles them into the first bin that is left; then the same above `high`. Returns the
-// first and the last bin that are left of `a`.
+// Takes as many pixels off the dark end of both histograms as the one with more has below `low`, in
+// whole bins, and piles them into the first bin that is left; then the same above `high`. Returns
+// the first and the last bin that are left of `a`.
 std::array<uint8_t, 2> qz_lx_hist256_clip_tails(std::span<int32_t, 256> a,
                                                 std::span<int32_t, 256> b, uint8_t low,
                                                 uint8_t high);

@@ -97,8 +97,8 @@ void generate_plane(plane<T> dst, const Rule& rule) {
   });
 }
 
-// A sample of 8 or 16 bits as another, or as a float. Narrowing limits it to 0 ... 255; widening
-// extends a sign only where both types have one.
+// A sample as one of another type. Narrowing limits it to 0 ... 255; widening extends a sign only
+// where both types have one.
 template <class To, class From>
 To converted_sample(From sample) {
   if constexpr (sizeof(To) < sizeof(From)) return To(std::clamp<From>(sample, 0, 255));
