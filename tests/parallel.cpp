@@ -11,6 +11,7 @@
 
 namespace {
 
+using platform::all_or_none;
 using platform::parallel_for;
 using platform::parallel_invoke;
 
@@ -20,13 +21,16 @@ class parallel : public testing::TestWithParam<int> {
 };
 INSTANTIATE_TEST_SUITE_P(workers, parallel, testing::Values(0, 1, 7));
 
-TEST_P(parallel, makes_scratch_once_for_each_thread) {
-  std::atomic<int> made = 0;
+TEST_P(parallel, makes_the_scratch_of_each_thread_or_runs_nothing) {
+  int made = 0;
   std::vector<int> runs(500);
-  platform::parallel_each(
-      500, [&] { return ++made; }, [&](int, int index) { runs[index]++; });
+  const auto make = [&] { return ++made; };
+  const auto make_all_but_the_last = [&] { return --made; };
+  const auto run = [&](int, int index) { runs[index]++; };
+  EXPECT_TRUE(all_or_none(500, make, run));
+  EXPECT_EQ(made, GetParam() + 1);
+  EXPECT_FALSE(all_or_none(500, make_all_but_the_last, run));
   EXPECT_EQ(runs, std::vector<int>(500, 1));
-  EXPECT_LE(made, GetParam() + 1);
 }
 
 TEST_P(parallel, runs_every_index_once) {

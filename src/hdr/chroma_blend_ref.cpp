@@ -116,14 +116,12 @@ ruk_status blend_strips(const burst& burst, rgb_planes<uint8_t> codes) {
   const int count = qz_lx_log_get_frame_level() >= picture_dumps ? 1 : std::max(height / rows, 1);
   const ruk_size last = {width, height - (count - 1) * rows};
   shared_status status;
-  platform::parallel_each(
-      count, [&] { return work_planes(last); },
-      [&](const work_planes& work, int i) {
-        const ruk_rect strip = {0, i * rows, width, i == count - 1 ? last.height : rows};
-        status.report(work ? burst.blend_strip(strip, work, codes.region(strip))
-                           : rukStsMemAllocErr);
-      });
-  return status.get();
+  const auto make = [&] { return work_planes(last); };
+  const auto blend = [&](const work_planes& work, int i) {
+    const ruk_rect strip = {0, i * rows, width, i == count - 1 ? last.height : rows};
+    status.report(burst.blend_strip(strip, work, codes.region(strip)));
+  };
+  return platform::all_or_none(count, make, blend) ? status.get() : rukStsMemAllocErr;
 }
 
 ruk_status chroma_blend(const burst& burst, yuv_planes<uint8_t> output) {

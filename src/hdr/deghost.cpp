@@ -16,17 +16,14 @@ constexpr int border = smoothing_reach + 1;
 
 constexpr int unit_gain = 16;
 
-// Runs body(scratch, band) over the bands of a map, whose rectangles count blocks.
+// Runs body(scratch, band) over the bands of a map, whose rectangles count blocks. False without
+// memory, as are the two walks.
 template <class Make, class Body>
-ruk_status deghost_roi_vec(ruk_size map, int band_height, const Make& make, const Body& body) {
+bool deghost_roi_vec(ruk_size map, int band_height, const Make& make, const Body& body) {
   const tile_grid bands = {map, {map.width, band_height}};
-  shared_status status;
-  platform::parallel_each(bands.count(), make, [&](const auto& scratch, int i) {
-    if (scratch) return body(scratch, bands[i]);
-    LX_LOG(ERROR, QZ_LX_DEGHOST.as("deghost_roi_vec"), "Out of memory!");
-    status.report(rukStsNoMemErr);
-  });
-  return status.get();
+  const auto run = [&](const auto& scratch, int i) { body(scratch, bands[i]); };
+  LX_CHECK(platform::all_or_none(bands.count(), make, run), false, QZ_LX_DEGHOST, "Out of memory!");
+  return true;
 }
 
 // The blocks of a picture in a rectangle that may reach beyond it. `room` is three rows high for
@@ -44,8 +41,8 @@ yuv_planes<const uint8_t> window_of(yuv_planes<const uint8_t> picture, ruk_rect 
 }
 
 // Maps the frames, and a border around them in which they repeat their edges.
-ruk_status map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
-                      const ghost_maps<uint8_t>& raw) {
+bool map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
+                const ghost_maps<uint8_t>& raw) {
   constexpr int band_height = 8;
   const auto make = [&] { return plane_stack<uint8_t, 2>({2 * raw.luma.width, 3 * band_height}); };
   return deghost_roi_vec(raw.luma.size(), band_height, make, [&](const auto& room, ruk_rect band) {
@@ -71,8 +68,8 @@ plane<uint8_t> ghost_map_smooth(plane<uint8_t> part, int erode_gain, int dilate_
   return grown(room, 0);
 }
 
-ruk_status replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
-                          const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
+bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
+                    const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
   constexpr int band_height = 48;
   const auto make = [&] {
     return plane_stack<uint8_t, 3>({raw.luma.width, band_height + 2 * border});
@@ -113,9 +110,8 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
   const ghost_maps<uint8_t> raw = {maps[0], maps[1],
                                    params.reliability_map ? maps[2] : plane<uint8_t>{}};
   const frame_pair frames = {reference, other};
-  const bool done = map_ghosts(frames, params, raw) == rukStsNoErr &&
-                    replace_ghosts(frames, params, raw, dst) == rukStsNoErr;
-  LX_CHECK(done, rukStsErr, QZ_LX_DEGHOST, "Error in deghosting roi processing");
+  LX_CHECK(map_ghosts(frames, params, raw) && replace_ghosts(frames, params, raw, dst), rukStsErr,
+           QZ_LX_DEGHOST, "Error in deghosting roi processing");
   copy_odd_edges(other.y, dst.y);
 
   qz_lx_log_pgm_frame_8u_p1(3, dst.y, "deghosted_y");

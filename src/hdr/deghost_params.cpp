@@ -22,9 +22,9 @@ using picture = yuv_planes<const uint8_t>;
 class band_counter {
  public:
   explicit band_counter(ruk_size size) : rgb(size), chroma(size.width / 2, size.height) {}
+  explicit operator bool() const { return rgb && chroma; }
 
   ruk_status count(picture from, int first, int last, rgb_histograms& out) const {
-    if (!rgb || !chroma) return rukStsNoMemErr;
     const int rows = last - first;
     picture band = {from.y.band(first, last), from.u.band(first / 2, last / 2), {}};
     if (!from.v.empty()) {
@@ -68,17 +68,16 @@ ruk_status rgb_cdf(picture from, rgb_histograms& out) {
   out = {};
   std::mutex adding;
   shared_status status;
-  const auto make_counter = [&] { return band_counter({width, rows}); };
-  platform::parallel_each((height + rows - 1) / rows, make_counter, [&](auto& counter, int band) {
+  const auto make = [&] { return band_counter({width, rows}); };
+  const auto count = [&](const band_counter& counter, int first, int last) {
     rgb_histograms part;
-    const int first = band * rows;
-    if (const ruk_status failure =
-            counter.count(from, first, std::min(first + rows, height), part)) {
+    if (const ruk_status failure = counter.count(from, first, last, part)) {
       return status.report(failure);
     }
     const std::lock_guard lock(adding);
     for (int c = 0; c < 3; c++) add_to(out[c], part[c]);
-  });
+  };
+  if (!all_bands_or_none(height, rows, make, count)) return rukStsNoMemErr;
   if (status.get() != rukStsNoErr) return status.get();
   for (qz_lx_hist256& channel : out) qz_lx_hist256_cdf_lut_bits(channel, cdf_bits);
   return rukStsNoErr;

@@ -70,6 +70,7 @@ void dump_weights(const burst_pyramids& burst, const qz_lx_luma_weights& tables)
 // What one worker needs for strips up to a size.
 struct work_planes {
   explicit work_planes(ruk_size size) : weights(size), floats(size) {}
+  explicit operator bool() const { return weights && floats; }
 
   plane_stack<uint16_t, 3> weights;
   plane_stack<float, 3> floats;
@@ -78,7 +79,6 @@ struct work_planes {
 // The sum of detail * weight over the frames.
 ruk_status blend_strip(const burst_pyramids& burst, ruk_rect strip,
                        const qz_lx_luma_weights& tables, const work_planes& work) {
-  if (!work.weights || !work.floats) return rukStsNoMemErr;
   const ruk_size size = {strip.width, strip.height};
   const plane<float> sum = work.floats[0], a = work.floats[1], b = work.floats[2];
   weigh(burst, strip, tables, work.weights);
@@ -104,13 +104,12 @@ ruk_status weight_blending_ruk(const burst_pyramids& burst, const qz_lx_luma_wei
   const ruk_size size = {burst.extent.width, std::max(heavy_work / burst.extent.width, 1)};
   const tile_grid strips = {burst.extent, size};
   shared_status status;
-  platform::parallel_each(
-      strips.count(), [&] { return work_planes(size); },
-      [&](const work_planes& work, int i) {
-        status.report(blend_strip(burst, strips[i], tables, work));
-      });
-  LX_CHECK(status.get() != rukStsNoMemErr, rukStsNoMemErr, QZ_LX_LUMA_BLEND_ENGINE_CPU,
-           "Out of memory");
+  const auto make = [&] { return work_planes(size); };
+  const auto blend = [&](const work_planes& work, int i) {
+    status.report(blend_strip(burst, strips[i], tables, work));
+  };
+  LX_CHECK(platform::all_or_none(strips.count(), make, blend), rukStsNoMemErr,
+           QZ_LX_LUMA_BLEND_ENGINE_CPU, "Out of memory");
   LX_CHECK_KIT(status.get(), QZ_LX_LUMA_BLEND_ENGINE_CPU);
   return rukStsNoErr;
 }

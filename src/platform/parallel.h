@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <optional>
 
 namespace platform {
 
@@ -47,17 +48,23 @@ void parallel_invoke(const First& first, const Second& second) {
 void set_worker_count(int count);
 int worker_count();
 
-// Runs body(scratch, index) for each index of [0, count). Each thread that takes part makes its own
-// scratch with make(), once.
+// Runs body(scratch, index) for each index of [0, count), or not at all: the scratch of every
+// thread is made with make() beforehand, and the result is false if one of them tests false. Its
+// memory comes from the caller's heap, which has what earlier stages gave back. The records lie on
+// the stack, because a small block between the large ones would keep the heap from joining them.
 template <class Make, class Body>
-void parallel_each(int count, const Make& make, const Body& body) {
+[[nodiscard]] bool all_or_none(int count, const Make& make, const Body& body) {
+  constexpr int most_threads = 64;
+  std::optional<decltype(make())> scratch[most_threads];
+  const int threads = std::min({count, worker_count() + 1, most_threads});
+  for (int i = 0; i < threads; i++) {
+    if (!scratch[i].emplace(make())) return false;
+  }
   std::atomic<int> next = 0;
-  parallel_each(std::min(count, worker_count() + 1), [&](int) {
-    int index = next++;
-    if (index >= count) return;
-    auto scratch = make();
-    for (; index < count; index = next++) body(scratch, index);
+  parallel_each(threads, [&](int thread) {
+    for (int index = next++; index < count; index = next++) body(*scratch[thread], index);
   });
+  return true;
 }
 
 }  // namespace platform

@@ -68,9 +68,9 @@ class tile_filter {
  public:
   tile_filter(const qz_lx_guided_filter_params& params, ruk_rect largest)
       : params(params), copy(border.around(size_of(at_least(largest, least_side)))) {}
+  explicit operator bool() const { return bool(copy); }
 
   qz_lx_algo_status run(plane<const uint8_t> src, ruk_rect tile, plane<uint8_t> dst) {
-    LX_CHECK(copy, ended_by(rukStsMemAllocErr), region_filter, "Memory allocation failed.");
     const plane<uint8_t> in = qz_lx_get_roi<uint8_t>(src, at_least(tile, least_side), border, copy);
     return qz_lx_guided_filter_roi(params, in, dst.region(tile), scratch);
   }
@@ -79,7 +79,7 @@ class tile_filter {
   const qz_lx_guided_filter_params& params;
   const tile_border border = {params.margin()};
   const int least_side = least_guided_side(params.scale_shift);
-  const owned_plane<uint8_t> copy;
+  owned_plane<uint8_t> copy;
   guided_filter_scratch scratch;
 };
 
@@ -125,13 +125,18 @@ qz_lx_algo_status qz_lx_guided_filter(const qz_lx_guided_filter_params& params,
   if (grid.count() == 0) return QZ_LX_ALGO_NO_MEMORY;
 
   std::atomic<int32_t> failures = 0;
-  const auto make_filter = [&] { return tile_filter(params, grid[0]); };
-  platform::parallel_each(grid.count(), make_filter, [&](tile_filter& filter, int index) {
+  const auto make = [&] { return tile_filter(params, grid[0]); };
+  const auto run = [&](tile_filter& filter, int index) {
     const ruk_rect tile = grid[index];
     const qz_lx_algo_status status = filter.run(src, tile, dst);
     if (status != QZ_LX_ALGO_OK) copy_plane(src.region(tile), dst.region(tile));
     failures |= status;
-  });
+  };
+  if (!platform::all_or_none(grid.count(), make, run)) {
+    LX_LOG(ERROR, region_filter, "Memory allocation failed.");
+    copy_plane(src, dst);
+    return ended_by(rukStsMemAllocErr);
+  }
   if (failures != 0) return qz_lx_algo_status(failures.load());
   return params.detail_enable ? add_detail_back(params, src, dst) : QZ_LX_ALGO_OK;
 }

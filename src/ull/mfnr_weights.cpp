@@ -92,7 +92,8 @@ qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
   const auto weigh = [&](const weight_scratch& scratch, int row) {
     calculate_weights_row(levels, frames, weights, row, scratch);
   };
-  return all_or_none(weights[0].height, make_scratch, weigh) ? QZ_LX_ALGO_OK : QZ_LX_ALGO_NO_MEMORY;
+  return platform::all_or_none(weights[0].height, make_scratch, weigh) ? QZ_LX_ALGO_OK
+                                                                       : QZ_LX_ALGO_NO_MEMORY;
 }
 
 qz_lx_algo_status qz_lx_ghost_map_weights(const qz_lx_ghost_map_params& params,

@@ -25,8 +25,8 @@ bool enhance_luma(const qz_lx_sce_settings& settings, const tile_grid& grid,
   const auto enhance = [&](tile_enhancer& enhancer, int index) {
     if (!enhancer.qz_lx_sce_roi(src, grid[index], dst)) whole = false;
   };
-  LX_CHECK(all_or_none(grid.count(), make_enhancer, enhance), false, QZ_LX_SCE.as("qz_lx_sce_roi"),
-           "Memory allocation failed.");
+  LX_CHECK(platform::all_or_none(grid.count(), make_enhancer, enhance), false,
+           QZ_LX_SCE.as("qz_lx_sce_roi"), "Memory allocation failed.");
   return whole;
 }
 

@@ -9,31 +9,26 @@
 
 namespace {
 
-// Denoises a plane of chroma. False if any tile had no memory.
+// Denoises a plane of chroma. False without memory.
 bool ref_guided_filter(const sce_linear_words& words, plane<const uint8_t> src,
                        plane<uint8_t> dst) {
   const qz_lx_guided_filter_params filter = edge_aware_params(1, 1, words);
   const tile_border border = {filter.margin()};
   const tile_grid grid = {src.size(),
                           qz_lx_roi_tile_size(src.size(), 1, border.width, 0x40000, 64)};
-  std::atomic<bool> whole = true;
-  platform::parallel_each(
-      grid.count(), [&] { return sce_ref_scratch<2>(border.around(grid.tile)); },
-      [&](const sce_ref_scratch<2>& scratch, int index) {
-        if (!scratch) {
-          LX_LOG(ERROR, SCE.as("edge_aware_filter_roi"), "ERROR: status = rukStsMemAllocErr!");
-          LX_LOG_KIT(rukStsMemAllocErr, SCE.as("edge_aware_filter_roi"));
-          LX_LOG(ERROR, SCE.as("ref_guided_filter"), "Chroma denoising failed.");
-          whole = false;
-          return;
-        }
-        const ruk_rect tile = grid[index];
-        const sce_ref_plane noisy = qz_lx_get_convert_roi(src, tile, border, scratch.planes[0]);
-        const sce_ref_plane clean = scratch.planes[1].region(0, 0, tile.width, tile.height);
-        edge_aware_filter_roi(filter, noisy, clean, scratch.filter);
-        copy_window(clean, {0, 0}, dst.region(tile));
-      });
-  return whole;
+  const auto make = [&] { return sce_ref_scratch<2>(border.around(grid.tile)); };
+  const auto denoise = [&](const sce_ref_scratch<2>& scratch, int index) {
+    const ruk_rect tile = grid[index];
+    const sce_ref_plane noisy = qz_lx_get_convert_roi(src, tile, border, scratch.planes[0]);
+    const sce_ref_plane clean = scratch.planes[1].region(0, 0, tile.width, tile.height);
+    edge_aware_filter_roi(filter, noisy, clean, scratch.filter);
+    copy_window(clean, {0, 0}, dst.region(tile));
+  };
+  if (platform::all_or_none(grid.count(), make, denoise)) return true;
+  LX_LOG(ERROR, SCE.as("edge_aware_filter_roi"), "ERROR: status = rukStsMemAllocErr!");
+  LX_LOG_KIT(rukStsMemAllocErr, SCE.as("edge_aware_filter_roi"));
+  LX_LOG(ERROR, SCE, "Chroma denoising failed.");
+  return false;
 }
 
 // About chroma_sat * after / before + 1 - chroma_sat, with 10 fraction bits.

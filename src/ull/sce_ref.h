@@ -31,8 +31,8 @@ struct sce_ref_params {
 
 sce_ref_params sce_ref_params_of(const qz_lx_sce_settings& settings);
 
-// Enhances a 4:2:0 picture of any size into another one. Without memory for a tile of the luma,
-// that tile is copied as it is; without memory for the chroma, the status is rukStsErr.
+// Enhances a 4:2:0 picture of any size into another one. Without memory for the luma, that is
+// copied as it is; without memory for the chroma, the status is rukStsErr.
 ruk_status run_sce_ref(const sce_ref_params& params, yuv_planes<const uint8_t> src,
                        yuv_planes<uint8_t> dst);
 

@@ -5,7 +5,7 @@
 
 #include <functional>
 
-#include "base/status.h"
+#include "base/log.h"
 #include "ull/sce_ref_filters.h"
 
 namespace {
@@ -113,10 +113,9 @@ ruk_size in_whole_blocks(ruk_size size) {
   return {int(round_up(size.width, block)), int(round_up(size.height, block))};
 }
 
-// Enhances the part of `src` from `corner` that is as large as `dst`. False without scratch.
-bool sce_roi(const sce_ref_params& params, plane<const uint8_t> src, ruk_point corner,
+// Enhances the part of `src` from `corner` that is as large as `dst`.
+void sce_roi(const sce_ref_params& params, plane<const uint8_t> src, ruk_point corner,
              plane<uint8_t> dst, const tile_scratch& scratch) {
-  LX_CHECK(scratch, false, SCE, "Memory allocation failed.");
   const auto [width, height] = in_whole_blocks(dst.size());
   const auto layer = [&](int index) {
     return scratch.planes[index].region(border.width, border.width, width, height);
@@ -129,7 +128,6 @@ bool sce_roi(const sce_ref_params& params, plane<const uint8_t> src, ruk_point c
   middle_detail_enhancement(params, tile, scratch.filter);
   detail_enhancement(params, tile, scratch.filter);
   output_recon(tile, dst);
-  return true;
 }
 
 // Where tiles would be narrower than their border, one covers the plane.
@@ -143,12 +141,13 @@ ruk_size tile_size(ruk_size image, int roi_ratio) {
 
 void sce_ref_luma(const sce_ref_params& params, plane<const uint8_t> src, plane<uint8_t> dst) {
   const tile_grid grid = {src.size(), tile_size(src.size(), params.roi_ratio)};
-  platform::parallel_each(
-      grid.count(), [&] { return tile_scratch(border.around(grid.tile)); },
-      [&](const tile_scratch& scratch, int index) {
-        const ruk_rect tile = grid[index];
-        if (sce_roi(params, src, {tile.x, tile.y}, dst.region(tile), scratch)) return;
-        LX_LOG(ERROR, SCE.as("qz_lx_sce_qve_ref"), "SCE failed.");
-        copy_plane(src.region(tile), dst.region(tile));
-      });
+  const auto make = [&] { return tile_scratch(border.around(grid.tile)); };
+  const auto enhance = [&](const tile_scratch& scratch, int index) {
+    const ruk_rect tile = grid[index];
+    sce_roi(params, src, {tile.x, tile.y}, dst.region(tile), scratch);
+  };
+  if (platform::all_or_none(grid.count(), make, enhance)) return;
+  LX_LOG(ERROR, SCE.as("sce_roi"), "Memory allocation failed.");
+  LX_LOG(ERROR, SCE.as("qz_lx_sce_qve_ref"), "SCE failed.");
+  copy_plane(src, dst);
 }

@@ -3,5 +3,5 @@
 
 #include "ull/sce_ref.h"
 
-// Enhances a plane into another one. A tile for which there is no memory is copied as it is.
+// Enhances a plane into another one. Without memory it is copied as it is.
 void sce_ref_luma(const sce_ref_params& params, plane<const uint8_t> src, plane<uint8_t> dst);

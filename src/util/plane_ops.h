@@ -4,8 +4,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
-#include <optional>
 
 #include "platform/parallel.h"
 #include "util/plane.h"
@@ -26,28 +24,10 @@ void parallel_bands(ruk_size size, const Body& body) {
   parallel_bands(size, light_work, body);
 }
 
-// Runs body(scratch, index) for each index of [0, count), or not at all: the scratch of every
-// thread is made with make() beforehand, and the result is false if one of them tests false. It
-// comes from the caller's heap, which has what earlier stages gave back.
+// Runs body(scratch, first, last) over bands of `band` rows, or not at all: see all_or_none.
 template <class Make, class Body>
-bool all_or_none(int count, const Make& make, const Body& body) {
-  using made = std::optional<decltype(make())>;
-  const int threads = std::min(count, platform::worker_count() + 1);
-  const std::unique_ptr<made[]> scratch(new (std::nothrow) made[threads]);
-  if (!scratch) return false;
-  for (int i = 0; i < threads; i++) {
-    if (!scratch[i].emplace(make())) return false;
-  }
-  std::atomic<int> taken = 0;
-  const auto take = [&] { return &*scratch[taken++]; };
-  platform::parallel_each(count, take, [&](auto* own, int index) { body(*own, index); });
-  return true;
-}
-
-// The same with body(scratch, first, last) over bands of `band` rows.
-template <class Make, class Body>
-bool all_bands_or_none(int height, int band, const Make& make, const Body& body) {
-  return all_or_none((height + band - 1) / band, make, [&](auto& scratch, int index) {
+[[nodiscard]] bool all_bands_or_none(int height, int band, const Make& make, const Body& body) {
+  return platform::all_or_none((height + band - 1) / band, make, [&](auto& scratch, int index) {
     body(scratch, index * band, std::min((index + 1) * band, height));
   });
 }

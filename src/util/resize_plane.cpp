@@ -116,11 +116,10 @@ struct resizing {
     const auto top_of = [&](int64_t band) { return int(band * dst.height / bands); };
     const auto make_buffer = [=] { return new_array<uint8_t>(buffer_size); };
     shared_status status;
-    platform::parallel_each(bands, make_buffer, [&](const owned_array<uint8_t>& buffer, int band) {
-      status.report(buffer ? make_band(top_of(band), top_of(band + 1), buffer.get())
-                           : rukStsNoMemErr);
-    });
-    return status.get();
+    const auto resize = [&](const owned_array<uint8_t>& buffer, int band) {
+      status.report(make_band(top_of(band), top_of(band + 1), buffer.get()));
+    };
+    return platform::all_or_none(bands, make_buffer, resize) ? status.get() : rukStsNoMemErr;
   }
 };
 
