@@ -210,7 +210,7 @@ TEST(chroma_blend_ref, brings_colours_to_the_fused_luma_and_mixes_them) {
   }
 }
 
-TEST(chroma_blend_ref, in_the_arithmetic_of_the_host_an_odd_edge_has_the_fused_luma) {
+TEST(chroma_blend_ref, in_the_arithmetic_of_the_processor_an_odd_edge_has_the_fused_luma) {
   const random_burst burst({35, 7});
   const plane<uint8_t> luma = luma_of(burst.a);
   const test_frame output = burst.blank, expected = burst.blank;

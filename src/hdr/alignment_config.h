@@ -1,6 +1,7 @@
 // How the motions of the exposures are estimated, and which pyramids that needs.
 //
-// Pyramids lie in slots: first one for the reference and each enabled frame, in their order, then
+// Only tests hold the pyramids in slots; a composition keeps those of each pair by themselves (see
+// exposure_pairs.h). First comes one for the reference and each enabled frame, in their order, then
 // further ones of the reference. A frame that is sampled sparsely needs such a one to itself, since
 // both histograms are clipped for it.
 #pragma once
@@ -24,6 +25,6 @@ std::optional<reference_pyramids> qz_lx_alignment_pyramid_indices(
     std::span<qz_lx_me_config> configs);
 
 // Writes the levels of each slot's pyramid: 0, or 1 for more than 10 frames or for one that is
-// searched on more levels than it has. Only tests ask: those of HDR have one depth.
+// searched on more levels than it has.
 int qz_lx_alignment_pyramid_depths(std::span<const qz_lx_me_config> configs,
                                    std::span<int32_t> depths);

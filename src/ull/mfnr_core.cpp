@@ -77,8 +77,8 @@ qz_lx_algo_status qz_lx_mfnr_core(const qz_lx_guided_filter_params& filter,
   const plane<const uint8_t> base = frames[0][channel];
   const plane<uint8_t> merged = frames[1][channel];
   const ruk_size size = base.size();
-  LX_CHECK(ghosts.width == size.width && ghosts.height == size.height, QZ_LX_ALGO_BAD_ARGUMENT,
-           QZ_LX_MFNR, "Ghost map must be the same size as input planes.");
+  LX_CHECK(have_one_size(ghosts, size), QZ_LX_ALGO_BAD_ARGUMENT, QZ_LX_MFNR,
+           "Ghost map must be the same size as input planes.");
   const blend_loop* const blend = choose_blend(size, weights[0].size());
   LX_CHECK(blend, QZ_LX_ALGO_BAD_ARGUMENT, QZ_LX_MFNR, "MFNR failed.");
   const ruk_status refusal = check_sfnr_params(filter);

@@ -73,7 +73,7 @@ class band_filter {
 qz_lx_algo_status qz_lx_sfnr_luma_run(const qz_lx_sfnr_luma_settings& settings,
                                       plane<const uint8_t> src, plane<const float> noise_map,
                                       plane<uint8_t> dst) {
-  if (src.empty() || src.width != dst.width || src.height != dst.height || noise_map.empty() ||
+  if (src.empty() || !have_one_size(src, dst) || noise_map.empty() ||
       settings.noise_map_ratio < 2 || settings.radius < 0 ||
       (settings.lnorm != 1 && settings.lnorm != 2)) {
     return QZ_LX_ALGO_BAD_ARGUMENT;

@@ -11,11 +11,6 @@
 // Whether a record from outside describes at least one pixel, and a buffer that has room for all.
 bool holds_its_pixels(const qz_frame& frame);
 
-// Of frames, planes and sizes.
-bool have_one_size(const auto& a, const auto& b) {
-  return a.width == b.width && a.height == b.height;
-}
-
 // Whether there are pixels, and each sample of 4:2:0 chroma has four of them.
 inline bool has_even_sides(const qz_frame& frame) {
   return frame.width > 0 && frame.height > 0 && frame.width % 2 == 0 && frame.height % 2 == 0;

@@ -8,6 +8,11 @@
 #include "base/pixel_loop.h"
 #include "kit/core/types.h"
 
+// Of planes, frames and sizes.
+LX_INLINE bool have_one_size(const auto& a, const auto& b) {
+  return a.width == b.width && a.height == b.height;
+}
+
 template <class T>
 struct plane {
   T* data;
