@@ -42,8 +42,10 @@ odd last row or column, and the Exif data and colour profile of MIDDLE or FIRST.
   -t, --target NUMBER  0, the default, is version 1 of either. Version 2 of hdr,
                        the arithmetic of a camera's firmware, is 4. That of ull,
                        which denoises more and takes 10 frames, not 8, is 6
-  -g, --gain NUMBER    ull: the sensor's total gain, about its ISO speed / 100.
-                       The higher, the more noise is taken out; the default is 32
+  -g, --gain NUMBER    ull: the sensor's total gain, about its ISO speed / 100;
+                       the default is 32. The higher, the more noise is taken
+                       out. Version 2 merges little below 16: up to 8 only the
+                       colours, and near 8 nothing
   -h, --help           print this text
 
 Exit status:
@@ -177,6 +179,7 @@ exit_status deliver(const request& request, const composition& made, const photo
 
 constexpr char no_match[] = "the camera moved too far or the pictures show different scenes";
 constexpr char nothing_added[] = "the other frames add nothing, as when the camera moved too far";
+constexpr char nothing_near_8[] = "version 2 merges nothing at a gain near 8";
 
 exit_status hdr(const request& request) {
   if (request.inputs.size() != 3) {
@@ -245,7 +248,11 @@ exit_status ull(const request& request) {
   }
   // No status tells whether the others took part. If not, the first gives the same without them.
   const bool is_alone = all.photos.size() > 1 && made.result == compose_frames(first).result;
-  return deliver(request, made, all.photos[0], is_alone ? nothing_added : "");
+  // About there the built-in noise numbers put no difference down to noise.
+  const bool is_near_8 =
+      request.target == QZ_LX_TARGET_V2_REF && request.gain > 7.5 && request.gain < 9;
+  const char* const reason = is_near_8 ? nothing_near_8 : nothing_added;
+  return deliver(request, made, all.photos[0], is_alone ? reason : "");
 }
 
 constexpr struct {
