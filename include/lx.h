@@ -11,6 +11,7 @@
 // Ownership. What the host passes stays the host's: frames and their pixels, tuning data, tables,
 // records of callbacks. The library keeps a pointer only to the three records given to qz_lx_init,
 // which must last until qz_lx_uninit. What the library makes goes back through the matching call.
+// Reserved fields are 0.
 //
 // Threads. qz_lx_init and qz_lx_uninit must not overlap any other call. All other calls may run
 // side by side, as long as no two of them use the same instance or write the same frame. A call
@@ -111,8 +112,8 @@ typedef enum qz_lx_scale_interp {
   qz_lx_scale_interp_lookup = 1,  // only with `gdc_model` 2
   qz_lx_scale_interp_bilinear = 2,
   qz_lx_scale_interp_bicubic = 3,
-  qz_lx_scale_interp_super = 4,  // area averaging; only to a smaller size
-  qz_lx_scale_interp_lanczos = 5
+  qz_lx_scale_interp_super = 4,   // area averaging; only with `gdc_model` 0, to a smaller size
+  qz_lx_scale_interp_lanczos = 5  // only with `gdc_model` 0
 } qz_lx_scale_interp;
 
 // The host's services -----------------------------------------------------------------------------
@@ -227,7 +228,8 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //              used. THEIR PIXELS ARE OVERWRITTEN: they are the library's work memory.
 // `input_pvs`  a small copy of each, its post-view, from which the exposures are measured: NV12 or
 //              YUY2, as wide and high as `output_pv`, whose sides are 2 or more. They are only
-//              read.
+//              read. 320 columns are enough: the luma of the result is then, on average, within
+//              about 2 levels of what full-size ones give. With 16, parts may be 100 levels off.
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. Sides
 //              should be even.
 //
@@ -266,25 +268,28 @@ typedef struct qz_lx_ull_handle qz_lx_ull_handle;
 // the same bytes: never pass this one in its place.
 typedef struct qz_lx_runtime_params {
   int32_t reserved1;
-  // Their product is the sensor's total gain, analogue times digital: 1 at its base sensitivity.
-  // The noise that is taken out follows from it. Version 1 lifts the shadows unless the digital
-  // `gain_b` is 3 or more, or only one frame takes part. Version 2 lifts them the less, the higher
-  // the total is; up to a total of 8 it leaves the luma as the first frame has it, and it has its
-  // full effect from 16. Below that its colours are still the enhanced ones, on luma that is less
-  // enhanced.
+  // Their product is the sensor's total gain, analogue times digital: 1 at its base sensitivity. It
+  // is about the ISO speed / 100; a host that knows only this passes it as `gain_a`, with 1 as
+  // `gain_b`. The noise that is taken out follows from the total. Version 1 lifts the shadows
+  // unless the digital `gain_b` is 3 or more, or only one frame takes part. Version 2 lifts them
+  // the less, the higher the total is; up to a total of 8 it leaves the luma as the first frame has
+  // it, and it has its full effect from 16. Below that its colours are still the enhanced ones, on
+  // luma that is less enhanced. With the built-in noise numbers it merges nothing near 8.
   float gain_a;
   float gain_b;
   int32_t reserved2;
   int32_t reserved3;
   uint8_t reserved4;
   int32_t reserved5;
-  // Version 1: null, or for frames that the host has aligned a flag for each; 0 takes it.
+  // Version 1: null, or for frames that the host has aligned a flag for each; 0 takes it. With
+  // flags the library aligns nothing.
   int32_t* frames_to_ignore;
   uint32_t reserved6;
 } qz_lx_runtime_params;
 
 // Stores an instance for frames of `width` x `height` through `out`, or null on failure. Record 707
-// of `tuning` tunes it, or else built-in values. The target chooses the version:
+// of `tuning` tunes it, or else built-in values, which the log notes with an error line: without
+// `tuning` "Binary data is null pointer." The target chooses the version:
 //
 // QZ_LX_TARGET_HOST    version 1: merges up to 8 frames and enhances the contrast.
 // QZ_LX_TARGET_QVE     version 1 as firmware, for frames of just this size. It takes up to 4 frames
