@@ -1,6 +1,7 @@
 // Reading and writing with libjpeg, a row of Y Cb Cr triples at a time.
 #include "jpeg.h"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -176,6 +177,17 @@ void encode(file target, const picture& pixels, int quality, const std::vector<s
   if (std::fclose(target.release()) != 0) fail_with_errno();
 }
 
+// While it lives, signals wait, so that none ends the program and leaves a draft behind.
+struct signal_pause {
+  signal_pause() {
+    sigset_t all;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+  }
+  ~signal_pause() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
+  sigset_t before;
+};
+
 }  // namespace
 
 photograph read_jpeg(const std::string& path) try {
@@ -188,6 +200,7 @@ photograph read_jpeg(const std::string& path) try {
 
 void write_jpeg(const std::string& path, const picture& pixels, int quality,
                 const std::vector<segment>& metadata) {
+  const signal_pause uninterrupted;
   std::error_code ignored;
   fs::path target = path, draft;
   try {

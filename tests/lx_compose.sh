@@ -169,7 +169,10 @@ ull 0.jpg --gain -1 -o out/o.jpg:--gain takes a number from 0, not -1
 hdr --fast:there is no option --fast
 END
 
-# The disk fills up half way.
-trap '' XFSZ
+# A signal ends it while it writes. When that is ignored, it is as if the disk were full.
 ulimit -f 8
+last='hdr, with a limit'
+"$compose" hdr dark.jpg middle.jpg bright.jpg -o out/o.jpg >stdout 2>stderr && fail "no signal"
+[ -z "$(ls -A out)" ] || fail "a file is left"
+trap '' XFSZ
 expect 1 '' 'cannot write out/o.jpg: File too large' hdr dark.jpg middle.jpg bright.jpg -o out/o.jpg
