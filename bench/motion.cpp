@@ -14,7 +14,7 @@ void estimate_motion(benchmark::State& state, qz_lx_me_sampling sampling) {
     shot.ev = shots[1].ev;
     return scene::draw(shot);
   }();
-  const int depth = search_depth(still.width);
+  const int depth = search_depth({still.width, still.height});
   const multires_pyramid reference(luma_of(still.frame()), depth);
   const multires_pyramid frame(luma_of(moved.frame()), depth);
 

@@ -103,8 +103,30 @@ TEST(global_motion, of_a_camera_that_turns_by_two_degrees_is_found_in_a_large_fr
   picture reference = scene::draw({size.width, size.height});
   picture frame = scene::draw({size.width, size.height, 0, std::bit_cast<scene::matrix>(truth)});
   const auto found =
-      estimate(luma_of(reference.frame()), luma_of(frame.frame()), {}, search_depth(size.width));
+      estimate(luma_of(reference.frame()), luma_of(frame.frame()), {}, search_depth(size));
   EXPECT_LT(corner_error(found.value(), truth, size), 1);
+}
+
+// Too much for the coarse levels, which look for a shift alone.
+TEST(global_motion, of_a_strong_zoom_or_turn_is_found) {
+  dice roll;
+  picture frame = draw_waves(roll, large);
+  constexpr scene::shake strong[] = {{.turn = 2.2}, {.zoom = 1.06}, {.zoom = 0.94}};
+  for (const scene::shake& shake : strong) {
+    const qz_lx_motion truth = motion_of(shake, large);
+    EXPECT_LT(error_of(draw_waves(roll, large, {truth}), frame, truth), 0.2);
+  }
+}
+
+TEST(global_motion, is_found_in_a_strip) {
+  constexpr ruk_size strip = {2000, 96};
+  dice roll;
+  picture frame = draw_waves(roll, strip);
+  const qz_lx_motion truth = motion_of({.right = 50, .down = 2}, strip);
+  picture reference = draw_waves(roll, strip, {truth});
+  const auto found =
+      estimate(luma_of(reference.frame()), luma_of(frame.frame()), {}, search_depth(strip));
+  EXPECT_LT(corner_error(found.value(), truth, strip), 0.2);
 }
 
 TEST(global_motion, is_not_pulled_by_a_moving_tenth_of_the_picture) {
@@ -112,8 +134,9 @@ TEST(global_motion, is_not_pulled_by_a_moving_tenth_of_the_picture) {
   picture frame = draw_waves(roll, large);
   const qz_lx_motion truth = motion_of(of_every_kind, large);
   const picture reference = draw_waves(roll, large, {truth, {560, 380, 324, 243}});
-  EXPECT_LT(error_of(reference, frame, truth), 0.1);
-  EXPECT_GT(error_of(reference, frame, truth, {.irls_iterations = 1}), 0.5);
+  for (const int passes : {1, 5}) {
+    EXPECT_LT(error_of(reference, frame, truth, {.irls_iterations = passes}), 0.1);
+  }
 }
 
 TEST(global_motion, of_each_model_is_found_by_that_model) {

@@ -104,7 +104,7 @@ TEST(alignment_config, depths_follow_the_longer_side) {
   } cases[] = {{4160, 6}, {4096, 6}, {2048, 5}, {1920, 5}, {1000, 4}, {65, 1}};
   for (const auto [side, levels] : cases) {
     qz_lx_me_config configs[3];
-    qz_lx_hdr_alignment_config(60, side, configs);
+    qz_lx_hdr_alignment_config(side, side, configs);
     numbers depths(4);
     ASSERT_EQ(qz_lx_alignment_pyramid_depths(configs, depths), 0);
     EXPECT_EQ(depths, numbers(4, levels)) << side;

@@ -12,7 +12,7 @@ bool has_slot(const qz_lx_me_config& frame) { return frame.is_reference || frame
 }  // namespace
 
 void qz_lx_hdr_alignment_config(int32_t width, int32_t height, std::span<qz_lx_me_config> configs) {
-  const int levels = search_depth(std::max(width, height));
+  const int levels = search_depth({width, height});
   for (size_t k = 0; k < configs.size(); k++) {
     const bool bright = k >= 2;
     configs[k] = {.is_reference = k == 1,

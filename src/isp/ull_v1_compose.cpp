@@ -105,8 +105,8 @@ void composition::align() {
   stopwatch watch;
   platform::parallel_each(call.count - 1, [&](int index) {
     const int i = index + 1;
-    const qz_lx_global_me_params search = {search_depth(unit.size.width),
-                                           QZ_LX_GLOBAL_ME_PROJECTIVE};
+    const int levels = std::min(search_depth(unit.size), deepest_search(unit.size.width));
+    const qz_lx_global_me_params search = {levels, QZ_LX_GLOBAL_ME_PROJECTIVE};
     constexpr uint32_t fine_nodes = 2;
     qz_lx_global_me_output found;
     ignored[i] = qz_lx_global_me(&found, &call.in[base_index], &call.in[i], &search) != 0 ||

@@ -11,7 +11,11 @@
 // log2(side / 64), rounded up.
 int deepest_search(int side) { return int(std::bit_width(unsigned(std::max(side, 1) - 1))) - 6; }
 
-int search_depth(int side) { return std::min(deepest_search(side), most_search_levels); }
+int search_depth(ruk_size size) {
+  const auto [shorter, longer] = std::minmax({size.width, size.height});
+  const int levels_with_rows = std::bit_width(unsigned(std::max(shorter, 0)) / least_rows);
+  return std::min({deepest_search(longer), most_search_levels, levels_with_rows});
+}
 
 int qz_lx_global_me_pyramids(std::span<const pyramid_levels<const uint8_t>> pyramids,
                              std::span<const qz_lx_me_config> config,

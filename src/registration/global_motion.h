@@ -8,7 +8,8 @@
 #include "registration/motion.h"
 #include "registration/pyramid_layout.h"
 
-// HDR and ULL look for projective motions. Only tests look for rigid ones and rotations.
+// HDR and ULL look for projective motions. Where those do not fit, the search tries affine ones and
+// shifts too. Only tests look for rigid ones and rotations.
 enum qz_lx_me_model : int32_t {
   QZ_LX_ME_AFFINE = 0,
   QZ_LX_ME_RIGID = 1,  // a shift and a turn
@@ -50,7 +51,9 @@ struct qz_lx_me_config {
 // whatever the frame.
 constexpr int most_search_levels = 6;
 int deepest_search(int side);
-int search_depth(int side);
+// By the longer side. But in a strip, levels of fewer rows would have no room for points.
+constexpr unsigned least_rows = 8;
+int search_depth(ruk_size size);
 
 // Frame i has pyramid i, configuration i and motion i; further pyramids may serve as references.
 // All have one geometry. An enabled frame gets its estimate, any other reference frame the

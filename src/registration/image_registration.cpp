@@ -53,7 +53,7 @@ bool estimate_motions(std::span<const qz_frame> frames, int base, ruk_size size,
                       std::optional<qz_lx_motion>* motions) {
   const int count = int(frames.size());
   // The kit makes no pyramid of one level.
-  const int depth = std::max(search_depth(std::max(size.width, size.height)), 2);
+  const int depth = std::max(search_depth(size), 2);
   const std::unique_ptr<multires_pyramid[]> pyramids(new (std::nothrow) multires_pyramid[count]);
   if (!pyramids) return false;
 

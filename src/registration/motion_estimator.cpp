@@ -1,6 +1,10 @@
 // Gauss-Newton steps on each level of the pyramids: compare the frames at some hundred points under
 // the motion so far, solve robustly for the step that would make them agree, and take it.
 //
+// What moves in the picture can lead such a search astray, and so can a frame that is nearly black.
+// Then the frames do not look alike under the motion. So rest and simpler motions are tried too,
+// and the best of all is taken.
+//
 // All of it runs on the caller's thread: the points of a step take a tenth of a millisecond, and
 // callers estimate their frames side by side.
 #include "registration/motion_estimator.h"
@@ -13,11 +17,17 @@
 namespace {
 
 using pyramid = pyramid_levels<const uint8_t>;
+using level_points = point_list<5000>;  // a grid can have more than was wanted
 
 constexpr int most_levels = 16;
 
 // A level is done when a step moves no corner by more pixels.
 constexpr double settled = 0.01;
+
+// Frames that are as alike leave no doubt about a motion. They are measured on the first level with
+// no longer side: finer ones show more noise.
+constexpr double surely_alike = 0.5;
+constexpr int longest_measured = 1024;
 
 bool within(int value, int low, int high) { return value >= low && value <= high; }
 
@@ -35,28 +45,81 @@ class motion_search {
   motion_search(const pyramid& reference, const pyramid& frame, const qz_lx_me_config& config,
                 qz_lx_motion& motion)
       : reference(reference), frame(frame), config(config), motion(motion) {
-    if (is_sparse) points = choose_sparse_points(frame[config.sample_levels - 1], config);
+    if (is_sparse) sparse = choose_sparse_points(frame[config.sample_levels - 1], config);
   }
 
   bool run() {
+    if (!search(config.model)) return false;
+    if (!is_projective()) return true;
+
+    qz_lx_motion best = motion;
+    double most_alike = likeness();
+    if (most_alike >= surely_alike) return true;
+    const auto compare = [&] {
+      const double alike = likeness();
+      if (alike <= most_alike) return;
+      best = motion;
+      most_alike = alike;
+    };
+    motion = {};
+    compare();
+    for (const int32_t simpler : {QZ_LX_ME_AFFINE, QZ_LX_ME_RIGID, QZ_LX_ME_TRANSLATION}) {
+      if (most_alike < surely_alike && search(simpler)) compare();
+    }
+    motion = best;
+    return true;
+  }
+
+ private:
+  bool search(int32_t kind) {
     motion = start();
     for (int level = coarsest; level >= 0; level--) {
-      look_for(model_on(level));
+      look_for(kind == config.model ? model_on(level) : kind);
       if (!refine(level)) return false;
       if (level > 0) motion = motion.scaled(2);
     }
     return true;
   }
 
- private:
+  bool is_projective() const {
+    return config.model == QZ_LX_ME_PROJECTIVE || !is_known_model(config.model);
+  }
+
+  int longer_side(int level) const {
+    return std::max(reference[level].width, reference[level].height);
+  }
+
   // The few pixels of a coarse level are enough for a shift: with more freedom, a motion would
   // follow what moves in the picture. Finer levels must take over in time, or the last of them
   // would look in vain for the perspective of a camera that has turned.
   int32_t model_on(int level) const {
-    const bool is_projective = config.model == QZ_LX_ME_PROJECTIVE || !is_known_model(config.model);
-    const int side = std::max(reference[level].width, reference[level].height);
-    if (!is_projective || level == 0 || side > 512) return config.model;
+    const int side = longer_side(level);
+    if (!is_projective() || level == 0 || side > 512) return config.model;
     return side > 256 ? QZ_LX_ME_AFFINE : QZ_LX_ME_TRANSLATION;
+  }
+
+  // How far the gradients of the frames agree under the motion: 1 if they are the same, about 0 if
+  // they have nothing to do with each other.
+  double likeness() const {
+    int level = 0;
+    while (level < coarsest && longer_side(level) > longest_measured) level++;
+    const qz_lx_motion here = motion.scaled(std::ldexp(1, -level));
+    const auto [first, step, columns, rows] =
+        grid_over_overlap(reference[level].size(), here, most_samples);
+    double same = 0, all = 1;
+    for (int i = 0; i < rows; i++) {
+      for (int j = 0; j < columns; j++) {
+        const ruk_point at = {first.x + j * step, first.y + i * step};
+        window_values moved;
+        if (!qz_lx_window_projective(frame[level], at, here, moved)) continue;
+        const window_values still = qz_lx_window_derivatives(reference[level], at);
+        const double steeper =
+            std::max({std::hypot(still.dx, still.dy), std::hypot(moved.dx, moved.dy), 1.0});
+        same += (double(still.dx) * moved.dx + double(still.dy) * moved.dy) / steeper;
+        all += steeper;
+      }
+    }
+    return same / all;
   }
 
   void look_for(int32_t kind) {
@@ -78,41 +141,50 @@ class motion_search {
   }
 
   bool refine(int level) {
+    const level_points points = points_on(level);
     const int steps = level == 0 ? config.iterations_finest : config.iterations_coarse;
     for (int k = 0; k < steps; k++) {
       const level_geometry geometry = geometry_of(level, k);
-      frames_differ = false;
-      const bool found = is_sparse ? gather_sparse(level, geometry) : gather_grid(level, geometry);
-      if (!found) return false;
+      if (!compare_at_all(points, level, geometry)) return false;
       // Where nothing differs, a solution would be its own rounding, and lead astray.
       if (!system.is_overdetermined() || !frames_differ) break;
+      if (model->has_perspective) hold_corners(geometry);
 
-      const unknowns p = system.qz_lx_irls_solve(qz_lx_weights_tukey, 0, config.irls_iterations);
+      const unknowns p =
+          system.qz_lx_irls_solve(qz_lx_weights_tukey, 0, config.irls_iterations, true);
       const qz_lx_motion step = model->qz_lx_motion_from_params(p, geometry);
       if (qz_lx_motion_compose(*model, motion, step, geometry.size) <= settled) break;
     }
     return true;
   }
 
-  bool gather_grid(int level, const level_geometry& geometry) {
-    const auto [first, step, columns, rows] =
-        grid_over_overlap(geometry.size, motion, config.samples);
-    if (!system.restart(model->parameter_count, int64_t(columns) * rows)) return false;
-    for (int i = 0; i < rows; i++) {
-      for (int j = 0; j < columns; j++) {
-        qz_lx_linearize_sample({first.x + j * step, first.y + i * step}, level, geometry);
-      }
+  // One in each square of a grid over what both frames show, or about each of the sparse points.
+  level_points points_on(int level) const {
+    level_points points;
+    const auto add_from = [&](ruk_point corner, int side) {
+      points.add(clearest_point_in(corner, side, reference[level], frame[level], motion, config));
+    };
+    if (is_sparse) {
+      const int shift = config.sample_levels - 1 - level;
+      const auto on_level = [=](int x) { return shift > 0 ? x << shift : x >> -shift; };
+      for (const auto [x, y] : sparse) add_from({on_level(x), on_level(y)}, on_level(1));
+      return points;
     }
-    return true;
+    const auto [first, step, columns, rows] =
+        grid_over_overlap(reference[level].size(), motion, config.samples);
+    for (int i = 0; i < rows; i++) {
+      for (int j = 0; j < columns; j++) add_from({first.x + j * step, first.y + i * step}, step);
+    }
+    return points;
   }
 
-  bool gather_sparse(int level, const level_geometry& geometry) {
-    if (!system.restart(model->parameter_count, points.size())) return false;
-    const int shift = config.sample_levels - 1 - level;
-    const auto on_level = [=](int x) { return shift > 0 ? x << shift : x >> -shift; };
-    for (const auto [x, y] : points) {
-      qz_lx_linearize_sample({on_level(x), on_level(y)}, level, geometry);
-    }
+  // False without points or memory.
+  bool compare_at_all(const level_points& points, int level, const level_geometry& geometry) {
+    constexpr int of_corners = 8;
+    if (points.size() == 0) return false;
+    if (!system.restart(model->parameter_count, points.size() + of_corners)) return false;
+    frames_differ = false;
+    for (const ruk_point at : points) qz_lx_linearize_sample(at, level, geometry);
     return true;
   }
 
@@ -125,6 +197,17 @@ class motion_search {
     frames_differ |= seen->e != 0;
   }
 
+  // As if each corner showed two edges that agree. A perspective would else run wild where the
+  // frames show too little.
+  void hold_corners(const level_geometry& geometry) {
+    constexpr float gradient = 1000;
+    const auto [width, height] = geometry.size;
+    for (const ruk_point corner : {ruk_point{0, 0}, {width, 0}, {0, height}, {width, height}}) {
+      system.add(model->linearize({corner, gradient, 0, 0}, geometry));
+      system.add(model->linearize({corner, 0, gradient, 0}, geometry));
+    }
+  }
+
   const pyramid& reference;
   const pyramid& frame;
   const qz_lx_me_config& config;
@@ -133,7 +216,7 @@ class motion_search {
   const int coarsest = config.search_levels - 1;
   const bool is_sparse = config.sampling == QZ_LX_ME_SPARSE;
 
-  sparse_points points;  // on the level sample_levels - 1
+  sparse_points sparse;  // on the level sample_levels - 1
   linear_system system;
   // Of the level at hand.
   const motion_model* model;

@@ -40,18 +40,18 @@ qz_lx_motion translation_step(const unknowns& p, const level_geometry&) {
   return {{1, 0, p[0], 0, 1, p[1], 0, 0, 1}};
 }
 
-// Multiplied through by the denominator, so that the parameters are the entries of the step itself.
+// Multiplied through by the denominator.
 equation projective_equation(const sample& point, const level_geometry&) {
   const auto [at, gx, gy, e] = point;
   const float x = at.x, y = at.y;
   const float xx = x * x, xy = x * y, yy = y * y;
   return {{gx * x, gx * y, gx, gy * x, gy * y, gy,  //
            -xx * gx - xy * gy + x * e, -xy * gx - yy * gy + y * e},
-          gx * x + gy * y - e};
+          -e};
 }
 
 qz_lx_motion projective_step(const unknowns& p, const level_geometry&) {
-  return {{p[0], p[1], p[2], p[3], p[4], p[5], p[6], p[7], 1}};
+  return {{1.0 + p[0], p[1], p[2], p[3], 1.0 + p[4], p[5], p[6], p[7], 1}};
 }
 
 equation rotation_equation(const sample& point, const level_geometry& level) {

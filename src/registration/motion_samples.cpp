@@ -6,6 +6,28 @@
 
 #include "registration/overlap.h"
 
+namespace {
+
+// The pixels where the middle row and column of a window end.
+struct window_ends {
+  int left, right, top, bottom;
+
+  int across() const { return right - left; }
+  int down() const { return bottom - top; }
+  bool are_within(int low, int high) const {
+    const auto [least, greatest] = std::minmax({left, right, top, bottom});
+    return least >= low && greatest <= high;
+  }
+};
+
+window_ends ends_at(plane<const uint8_t> image, ruk_point at) {
+  constexpr int reach = window_radius;
+  const auto [x, y] = at;
+  return {image[y][x - reach], image[y][x + reach], image[y - reach][x], image[y + reach][x]};
+}
+
+}  // namespace
+
 std::optional<sample> compare_at(ruk_point at, plane<const uint8_t> reference,
                                  plane<const uint8_t> frame, const qz_lx_motion& motion,
                                  const window_reader& read) {
@@ -26,6 +48,34 @@ sample_grid grid_over_overlap(ruk_size size, const qz_lx_motion& motion, int wan
   const int step = std::max(int(std::sqrt(overlap.area / wanted)), 1);
   const auto points_along = [=](int length) { return std::max((length + step - 1) / step, 0); };
   return {{left, top}, step, points_along(right - left), points_along(bottom - top)};
+}
+
+ruk_point clearest_point_in(ruk_point corner, int side, plane<const uint8_t> reference,
+                            plane<const uint8_t> frame, const qz_lx_motion& motion,
+                            const qz_lx_me_config& config) {
+  const position moved = motion.map({double(corner.x), double(corner.y)});
+  const auto fits = [=](plane<const uint8_t> image, double x, double y) {
+    return window_fits(x, image.width) && window_fits(y, image.height) &&
+           window_fits(x + side, image.width) && window_fits(y + side, image.height);
+  };
+  if (!fits(reference, corner.x, corner.y) || !fits(frame, moved.x, moved.y)) return corner;
+
+  const ruk_point shown = {int(moved.x + 0.5), int(moved.y + 0.5)};
+  const int pitch = (side + 3) / 4;  // sixteen pixels are enough
+  ruk_point clearest = corner;
+  int most = 0;
+  for (int i = 0; i < side; i += pitch) {
+    for (int j = 0; j < side; j += pitch) {
+      const ruk_point at = {corner.x + j, corner.y + i};
+      const window_ends here = ends_at(reference, at);
+      const window_ends there = ends_at(frame, {shown.x + j, shown.y + i});
+      const int alike = here.across() * there.across() + here.down() * there.down();
+      if (alike <= most || !here.are_within(config.sample_low, config.sample_high)) continue;
+      most = alike;
+      clearest = at;
+    }
+  }
+  return clearest;
 }
 
 point_list<10> spread_over_tile(int side) {

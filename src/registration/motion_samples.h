@@ -25,6 +25,12 @@ struct sample_grid {
 // About so many points over the overlap of two frames.
 sample_grid grid_over_overlap(ruk_size size, const qz_lx_motion& motion, int wanted);
 
+// About the point of a square of the reference at which both frames rise the most alike: it tells
+// the most of their motion. It is within the range of the samples.
+ruk_point clearest_point_in(ruk_point corner, int side, plane<const uint8_t> reference,
+                            plane<const uint8_t> frame, const qz_lx_motion& motion,
+                            const qz_lx_me_config& config);
+
 // A list that stops growing when it is full.
 template <int Capacity>
 class point_list {

@@ -136,11 +136,12 @@ void linear_system::add(const equation& row) {
   residuals[height++] = row.residual;
 }
 
-// Weights from the errors, which are used up. False if they have no spread.
+// Weights from the errors. False if they have no spread: the weights then stay.
 bool linear_system::reweigh(weight_function weigh, float tuning) {
-  std::copy_n(errors, height, weights);
-  const float scale = qz_lx_robust_scale({errors, size_t(height)});
+  std::copy_n(errors, height, scratch);
+  const float scale = qz_lx_robust_scale({scratch, size_t(height)});
   if (!(scale > 0)) return false;
+  std::copy_n(errors, height, weights);
   weigh({weights, size_t(height)}, scale, tuning);
   (void)ruk_sqrt_32f(weights, roots, height);
   return true;
@@ -172,9 +173,14 @@ float linear_system::cost_of(const unknowns& x) {
   return sum_of(scratch, height) / sum_of(weights, height);
 }
 
-unknowns linear_system::qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes) {
+unknowns linear_system::qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes,
+                                         bool is_near_zero) {
   std::fill_n(weights, height, 1.f);
   std::fill_n(roots, height, 1.f);
+  if (is_near_zero) {
+    std::copy_n(residuals, height, errors);
+    reweigh(weigh, tuning);
+  }
   unknowns x = {};
   float cost = std::numeric_limits<float>::max() / 2;
 

@@ -47,9 +47,12 @@ class linear_system {
 
   bool is_overdetermined() const { return height > width; }
 
-  // The first pass is plain least squares; passes end when they no longer lower the cost or change
-  // the solution. Where not even the first can solve the system, every unknown is 0.
-  unknowns qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes);
+  // The first pass is plain least squares, unless the solution is known to be near 0: then it has
+  // weights too, by what 0 leaves, and outliers pull it no more than the others. Passes end when
+  // they no longer lower the cost or change the solution. Where not even the first can solve the
+  // system, every unknown is 0.
+  unknowns qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes,
+                            bool is_near_zero = false);
 
  private:
   bool reweigh(weight_function weigh, float tuning);
