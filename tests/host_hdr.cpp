@@ -135,6 +135,16 @@ TEST_P(hdr_picture, leaves_out_one_shaken_frame) {
   }
 }
 
+TEST_P(hdr_picture, leaves_out_a_frame_that_is_white_all_over) {
+  std::array<scene::shot, 3> shots = scene::bracket(640, 480);
+  shots[2].ev = 20;
+  const picture result = composed(shots);
+  take_log();
+  shots[2] = shots[1];
+  EXPECT_LT(mean_difference(result, composed(shots), {0, 0, 640, 480}), 1);
+  take_log();
+}
+
 TEST_F(hdr, falls_back_to_the_middle_frame) {
   std::array<scene::shot, 3> shots = scene::bracket(640, 480);
   shake(shots[0]);

@@ -23,7 +23,7 @@ void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposu
   for (int i = 0; i < hdr_pair_count; i++) {
     const int k = other_frames[i];
     exposure_pair& pair = pairs[i];
-    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}};
+    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}, false};
     qz_lx_me_config& config = pair.config;
     config.ref_pyramid = 1;  // of the pair's two
     if (config.sampling == QZ_LX_ME_GRID) continue;

@@ -15,6 +15,7 @@ struct exposure_pair {
   qz_lx_hist256 histograms[2];
   qz_lx_me_config config;  // both pyramids have its search_levels, which are the same for each pair
   qz_lx_motion motion;     // the identity until it is found
+  bool has_motion;         // version 1: whether it was found
 };
 
 using exposure_pairs = std::array<exposure_pair, hdr_pair_count>;
