@@ -127,7 +127,7 @@ cut_out 352x288+16+0 0.jpg moved.jpg
 expect 3 '' 'not composed, because the other frames add nothing, .*: out/o.jpg shows still.jpg alone' \
   ull still.jpg moved.jpg -o out/o.jpg
 expect 3 '' 'not composed, because version 2 merges nothing at a gain near 8: .*' \
-  ull 0.jpg 1.jpg -t 6 -g 8 -o out/o.jpg
+  ull 0.jpg 1.jpg -t 6 -g 8.3 -o out/o.jpg
 expect 1 '' 'the pictures are too small' ull tiny.jpg -o out/o.jpg
 
 # Files that cannot be used.
