@@ -124,6 +124,14 @@ TEST(warp_engine, keeps_a_flat_picture_of_any_size_flat) {
   }
 }
 
+// At this size the margins are narrower than the largest shake.
+TEST(warp_engine, finds_every_pixel_of_the_largest_shake) {
+  dice roll;
+  const test_frame frame(roll, 1664, 832, 1664);
+  EXPECT_EQ(warp(frame, frame, shift(-64.8, -32.4), repeated), QZ_LX_ERR_NONE);
+  EXPECT_EQ(warp(frame, frame, shift(64.8, 29.4), repeated), QZ_LX_ERR_NONE);
+}
+
 TEST(warp_engine, copies_without_motion_and_reports_what_it_cannot_do) {
   dice roll;
   const test_frame input(roll, 128, 96, 128);

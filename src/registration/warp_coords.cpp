@@ -29,14 +29,19 @@ void set_extents(qz_lx_warp_descr& descr, ruk_point at, ruk_size size, const blo
   descr.extent_right = extent_after(at.x + size.width, std::max(top_right.x, bottom_right.x));
 }
 
-// The motion is that of the frame, whose corner lies at `corner` among its margins.
-void set_nodes(qz_lx_warp_descr& descr, ruk_point corner, const qz_lx_motion& motion, float scale) {
-  const auto fixed = [=](double at) { return int32_t(std::lround(float(at) * scale)); };
+// The motion is that of the frame, whose corner lies at `corner` among its margins. The largest
+// shakes would take a few nodes out of these, where the unit has no memory.
+void set_nodes(qz_lx_warp_descr& descr, const warp_margins& margins, const qz_lx_motion& motion,
+               float scale) {
+  const auto& [padded, corner] = margins;
+  const auto fixed = [=](double at, int32_t side) {
+    return int32_t(std::lround(float(std::clamp<double>(at, 0, side - 1)) * scale));
+  };
   for (uint32_t j = 0; j < descr.table_height; ++j) {
     for (uint32_t i = 0; i < descr.table_width; ++i) {
       const position source = motion.map({64.0 * i, 32.0 * j});
-      descr.x_coords[j * row_entries + i] = fixed(corner.x + source.x);
-      descr.y_coords[j * row_entries + i] = fixed(corner.y + source.y);
+      descr.x_coords[j * row_entries + i] = fixed(corner.x + source.x, padded.width);
+      descr.y_coords[j * row_entries + i] = fixed(corner.y + source.y, padded.height);
     }
   }
 }
@@ -76,7 +81,7 @@ int qz_lx_calc_warp_coords(qz_lx_warp_descr& descr, ruk_size frame, const warp_m
 
   if (variant > 2) return 1;
   const float scale = variant == 2 ? 1024 : 16;
-  set_nodes(descr, margin, motion, scale);
+  set_nodes(descr, margins, motion, scale);
   descr.channel_height = int32_t(std::ceil(float(largest_spread(descr)) / scale)) + 2;
   return descr.channel_height < 32 || descr.channel_height > 48;
 }
