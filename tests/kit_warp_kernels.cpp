@@ -368,6 +368,22 @@ TEST(kit_warp_kernels, adds_doubles_in_the_order_of_each_level) {
   });
 }
 
+// What lies above the source repeats its first row, whatever the memory holds there.
+TEST(kit_warp_kernels, a_clip_rectangle_may_begin_before_the_source) {
+  constexpr int width = 32;
+  std::vector<uint8_t> memory(5 * width);
+  std::fill_n(memory.begin(), width, 200);
+  const double one_row_up[3][3] = {{1, 0, 0}, {0, 1, -1}, {0, 0, 1}};
+  const ruk_warp_row_span whole_row = {0, width - 1};
+  at_every_level([&](ruk_cpu_column) {
+    std::vector<uint8_t> dst(width, 7);
+    ruk_warp_kernel_table().perspective_clip[linear](&memory[width], dst.data(), width, width, 0, 0,
+                                                     &whole_row, one_row_up, nullptr, 0, -2,
+                                                     width - 1, 3, width - 1, 3);
+    EXPECT_EQ(dst, std::vector<uint8_t>(width));
+  });
+}
+
 TEST(kit_warp_kernels, no_coefficients_lead_out_of_the_source) {
   constexpr double wild[] = {0, 1, -1, 0.3, 1e-9, 1e9, -1e19, 1e300, INFINITY, -INFINITY, NAN};
   dice roll;

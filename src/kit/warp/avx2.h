@@ -218,7 +218,7 @@ bool all_inside(const box& window, __m256 x, __m256 y) {
 patch_limits interior_of(const byte_source& src) {
   if (!src.clip.tests) return {{0, 0}, src.last};
   const auto [left, top, right, bottom] = src.clip.window;
-  return {{int(left) + 1, int(top) + 1},
+  return {{max(int(left) + 1, 0), max(int(top) + 1, 0)},
           {min(src.last.x, int(right)), min(src.last.y, int(bottom))}};
 }
 
