@@ -588,23 +588,37 @@ TEST(kit_masks, edge_filters_of_every_kind_type_and_layout_weigh_the_image) {
   const weights horizontal[] = {horizontal_prewitt, horizontal_sobel};
   const weights vertical[] = {vertical_prewitt, vertical_sobel};
   const layout layouts[] = {c1, c4, c3, ac4};
-  const auto check = [&]<class T>(T, int type) {
+  const auto check = [&]<class T>(ruk_cpu_column cpu, T, int type) {
+    const int grain = cpu == ruk_cpu_sse2 ? sizeof(T) : 1;  // the lowest level cuts odd steps
     for (int kind = 0; kind < 2; kind++) {
       for (int code = 1; code <= 4; code++) {
         SCOPED_TRACE(testing::Message() << "codes " << kind << ", " << type << ", " << code);
         const auto hold_rows = [&](const weights& mask, auto edge_rows) {
-          holds(mask, 1, layouts[code - 1], successful<T>(edge_rows, kind, type, code), sizeof(T));
+          holds(mask, 1, layouts[code - 1], successful<T>(edge_rows, kind, type, code), grain);
         };
         hold_rows(horizontal[kind], ruk_edge_horiz_rows);
         hold_rows(vertical[kind], ruk_edge_vert_rows);
       }
     }
   };
-  at_every_level([&](ruk_cpu_column) {
-    check(uint8_t(), 0);
-    check(int16_t(), 1);
-    check(float(), 2);
+  at_every_level([&](ruk_cpu_column cpu) {
+    check(cpu, uint8_t(), 0);
+    check(cpu, int16_t(), 1);
+    check(cpu, float(), 2);
   });
+}
+
+TEST(kit_masks, edge_filters_refuse_unknown_codes) {
+  const uint8_t src[9] = {};
+  uint8_t dst;
+  const struct {
+    int kind, type, layout;
+  } unknown[] = {{-1, 0, 1}, {2, 0, 1}, {0, -1, 1}, {0, 3, 1}, {0, 0, 0}, {0, 0, 5}};
+  for (const auto& [kind, type, layout] : unknown) {
+    for (const auto& filter : {ruk_edge_horiz_rows, ruk_edge_vert_rows}) {
+      EXPECT_EQ(filter(src + 4, 3, &dst, 1, {1, 1}, kind, type, layout), rukStsBadArgErr);
+    }
+  }
 }
 
 TEST(kit_masks, sobel_filters_cut_odd_steps_at_the_lowest_level) {

@@ -195,7 +195,8 @@ KIT_KERNEL(ruk_filter_lowpass3x3_16u_ac4, mask_region<uint16_t>, region<ac4, mea
 //   type     0 8u, 1 16s, 2 32f
 //   layout   1 c1, 2 c4, 3 c3, 4 ac4
 //
-// All else is as for ruk_sobel_horiz_16s_c1 and ruk_sobel_vert_16s_c1.
+// Any other code gives rukStsBadArgErr. All else is as for ruk_sobel_horiz_16s_c1 and
+// ruk_sobel_vert_16s_c1.
 KIT_FUNCTION(ruk_status, ruk_edge_horiz_rows, const void* src, int srcStep, void* dst, int dstStep,
              ruk_size roi, int kind, int type, int layout);
 KIT_FUNCTION(ruk_status, ruk_edge_vert_rows, const void* src, int srcStep, void* dst, int dstStep,

@@ -44,9 +44,10 @@ struct edge_kernels {
   sum_row<T>* vertical[4];
 };
 
-// Runs the filter with the kernels of the type.
+// Runs the filter with the kernels of the type, unless there are none for one of the codes.
 template <class Filter>
-ruk_status with_kernels(int type, Filter filter) {
+ruk_status with_kernels(int kind, int type, int layout, Filter filter) {
+  if (kind < 0 || kind > 1 || layout < 1 || layout > 4) return rukStsBadArgErr;
   switch (type) {
     case 0:
       return filter(edge_kernels<uint8_t>{
@@ -68,16 +69,19 @@ ruk_status with_kernels(int type, Filter filter) {
           .load_sums = {ruk_prewitt_vert_load_16s, ruk_sobel_vert_load_16s},
           .vertical = {ruk_edge_vert_row_16s_c1, ruk_edge_vert_row_16s_c4, ruk_edge_vert_row_16s_c3,
                        ruk_edge_vert_row_16s_ac4}});
-    default:
+    case 2:
       return filter(edge_kernels<float>{
           .load_slopes = ruk_edge_horiz_load_32f,
           .horizontal = {{ruk_prewitt_horiz_row_32f_c1, ruk_prewitt_horiz_row_32f_c4,
                           ruk_prewitt_horiz_row_32f_c3, ruk_prewitt_horiz_row_32f_ac4},
                          {ruk_sobel_horiz_row_32f_c1, ruk_sobel_horiz_row_32f_c4,
                           ruk_sobel_horiz_row_32f_c3, ruk_sobel_horiz_row_32f_ac4}},
-          .load_sums = {ruk_prewitt_vert_load_32f, ruk_sobel_vert_load_32f},
+          // ruk_prewitt_vert_load_32f would cut the step while the rows keep theirs.
+          .load_sums = {load<mask{in_turn}>, ruk_sobel_vert_load_32f},
           .vertical = {ruk_edge_vert_row_32f_c1, ruk_edge_vert_row_32f_c4, ruk_edge_vert_row_32f_c3,
                        ruk_edge_vert_row_32f_ac4}});
+    default:
+      return rukStsBadArgErr;
   }
 }
 
@@ -98,14 +102,14 @@ ruk_status ruk_sobel_vert_16s_c1(const int16_t* src, int srcStep, int16_t* dst, 
 
 ruk_status ruk_edge_horiz_rows(const void* src, int srcStep, void* dst, int dstStep, ruk_size roi,
                                int kind, int type, int layout) {
-  return with_kernels(type, [=](const auto& kernels) {
+  return with_kernels(kind, type, layout, [=](const auto& kernels) {
     return filter_edges(src, srcStep, dst, dstStep, roi, layout, kernels.load_slopes,
                         kernels.horizontal[kind][layout - 1]);
   });
 }
 ruk_status ruk_edge_vert_rows(const void* src, int srcStep, void* dst, int dstStep, ruk_size roi,
                               int kind, int type, int layout) {
-  return with_kernels(type, [=](const auto& kernels) {
+  return with_kernels(kind, type, layout, [=](const auto& kernels) {
     return filter_edges(src, srcStep, dst, dstStep, roi, layout, kernels.load_sums[kind],
                         kernels.vertical[layout - 1]);
   });
