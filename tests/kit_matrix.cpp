@@ -138,13 +138,12 @@ TEST(kit_matrix, inverts) {
       const int order = 1 + i % 9;
       SCOPED_TRACE(order);
       const values a = regular_matrix(roll, order, order);
-      const values unused = {7};
       const bool needs_buffer = order > 1 && !is_fixed_order(order);
-      const operand buffer(needs_buffer ? values(order * (order + 1)) : unused, 1, 1, i % 4);
+      const operand buffer(values(needs_buffer ? order * (order + 1) : 1, 7), 1, 1, i % 4);
       const operand inverse(values(a.size()), order, roll);
       ASSERT_EQ(invert(operand(a, order, roll), buffer, inverse, order), rukStsNoErr);
       expect_near(times(a, inverse.read(), order), diagonal(values(order, 1)), 2e-6f);
-      EXPECT_TRUE(needs_buffer || buffer.read() == unused);
+      EXPECT_TRUE(needs_buffer || buffer.read() == values{7});
     }
   });
 }

@@ -8,8 +8,8 @@ namespace {
 
 ruk_status divide_constant(const float* source, const float* value, float* destination,
                            int length) {
-  const float dividend = constant_at(value);
-  const float dividends[] = {dividend, dividend, dividend, dividend};
+  float dividends[quotient_block];
+  fill_row<float>(quotient_block, dividends, constant_at(value));
   bool by_zero = false;
   for (ptrdiff_t x = 0; x < length;) {
     // A 0 in one half of a block of eight leaves the other half estimated.
