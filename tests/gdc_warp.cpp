@@ -100,9 +100,8 @@ TEST(gdc_warp, both_versions_follow_the_nodes) {
 TEST(gdc_warp, version_2_reads_the_table_of_the_caller) {
   dice roll;
   const test_plane src(roll, 67, 35), dst(roll, 64, 32);
-  const test_nodes nodes(2, 2, [](int column, int row) {
-    return ruk_point{(column << 16) + 5, (row << 15) + 9};
-  });
+  const test_nodes nodes(
+      2, 2, [](int column, int row) { return ruk_point{(column << 16) + 5, (row << 15) + 9}; });
   qz_lx_gdc_coeff_table table = {};
   table[0 * 1024 + 5] = 8192;  // the last column, doubled
   table[1 * 1024 + 9] = 2048;  // the third row, halved
@@ -157,9 +156,8 @@ TEST(gdc_warp, never_reads_outside_the_source) {
     EXPECT_EQ(warp_block_gdc_v1(src, dst, nodes, 1), 0);  // too few nodes for chroma
   }
 
-  const test_nodes mirrored(2, 2, [](int column, int row) {
-    return ruk_point{1024 - 1024 * column, 512 * row};
-  });
+  const test_nodes mirrored(
+      2, 2, [](int column, int row) { return ruk_point{1024 - 1024 * column, 512 * row}; });
   EXPECT_EQ(warp_block_gdc_v1(test_plane(roll, 80, 40), dst, mirrored, 0), 1);
   EXPECT_EQ(message_in(log), "Index x of input pixel is out of range!");
 }

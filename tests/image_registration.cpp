@@ -149,7 +149,7 @@ TEST(image_registration, takes_any_size_stride_and_count) {
 
 TEST(image_registration, refuses_frames_before_it_touches_any) {
   struct {
-    int32_t qz_frame::*field;
+    int32_t qz_frame::* field;
     int32_t value;
     qz_lx_err status;
     const char* message;

@@ -225,8 +225,7 @@ TEST(sce, dumps_the_steps_of_a_tile) {
     const auto scale = [&, &step = step](const auto& function) {
       function(step.first(), step.step, shown.data, shown.step, shown.size(), ruk_hint_accurate);
     };
-    transform_plane(
-        shown, [](int16_t value) { return std::min(std::abs(value), 255); }, step);
+    transform_plane(shown, [](int16_t value) { return std::min(std::abs(value), 255); }, step);
     if (name.ends_with("gain")) scale(ruk_scale_16s8u_c1);
     if (name == "gce-gain") scale(ruk_scale_16u8u_c1);
     const std::string file = content_of(folder.file(dump_prefix() + name + "_70x40_P400.yuv"));

@@ -197,7 +197,7 @@ TEST(fallback_engine, passes_the_input_on_or_takes_its_action) {
   const struct {
     qz_lx_fallback_config config;
     qz_lx_motion motion;
-    test_frame three_frames::*result;
+    test_frame three_frames::* result;
     qz_lx_err status = QZ_LX_ERR_NONE;
   } cases[] = {
       {{0, 0}, shift(4.9, 0), input},   {{1, 0}, shift(4.9, 0), input},

@@ -33,7 +33,8 @@ template <class T>
 using owned_array = owned<T[], ruk_aligned_free>;
 
 template <class T>
-requires std::is_trivially_destructible_v<T> owned_array<T> new_array(int64_t count) {
+  requires std::is_trivially_destructible_v<T>
+owned_array<T> new_array(int64_t count) {
   if (count > INT32_MAX) return nullptr;
   return owned_array<T>(static_cast<T*>(ruk_aligned_malloc(count * int64_t(sizeof(T)))));
 }

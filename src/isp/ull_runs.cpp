@@ -15,7 +15,7 @@ struct run_texts {
 // fill(args) says whether it has written them.
 template <class Params, class Fill>
 qz_lx_algo_status run(const run_texts& texts, const qz_lx_context& ctx,
-                      firmware<Params> fw_extensions::*which, Fill fill) {
+                      firmware<Params> fw_extensions::* which, Fill fill) {
   const log_source source = QZ_LX_ULL_ENGINES.as(texts.function);
   LX_CHECK(ctx.extensions && (ctx.extensions->*which).args.is_handed_over(),
            QZ_LX_ALGO_BAD_ARGUMENT, source, "%s firmware is not loaded.", texts.title);

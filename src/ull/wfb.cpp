@@ -114,10 +114,8 @@ qz_lx_algo_status find_weights(const qz_lx_wfb_settings& settings, std::span<con
 class row_merger {
  public:
   row_merger(const frame_grids& grids, int ratio, int width, int channels)
-      : count(grids.count()),
-        channels(channels),
-        sums(width, 1),
-        weights(new (std::nothrow) std::optional<enlarged_rows>[count]) {
+      : count(grids.count()), channels(channels), sums(width, 1) {
+    weights.reset(new (std::nothrow) std::optional<enlarged_rows>[count]);
     for (int i = 0; weights && i < count; i++) {
       const resampling up = {.ratio = ratio / channels, .up = true};
       if (!weights[i].emplace(grids[i], width / channels, up)) weights.reset();

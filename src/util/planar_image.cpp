@@ -25,7 +25,7 @@ constexpr plane_layout layouts[][3] = {
     /* bgra_packed */ {{4}},
 };
 
-constexpr void* qz_lx_planar_image::*pointers[] = {
+constexpr void* qz_lx_planar_image::* pointers[] = {
     &qz_lx_planar_image::plane0, &qz_lx_planar_image::plane1, &qz_lx_planar_image::plane2};
 
 bool is_known(int32_t type) { return type >= 0 && type < int(std::size(layouts)); }

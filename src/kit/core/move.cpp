@@ -18,15 +18,14 @@ ruk_status copy(rows<const T> src, rows<T> dst, ruk_size roi) {
 template <ruk_traffic traffic, class T>
 ruk_status fill(T value, rows<T> dst, ruk_size roi) {
   if (ruk_status status = check_images<steps::any>(roi, dst)) return status;
-  map<traffic>(
-      roi.width, roi.height, [=] { return value; }, dst);
+  map<traffic>(roi.width, roi.height, [=] { return value; }, dst);
   return rukStsNoErr;
 }
 
 // In registers of 32 bytes the compiler would take twice as many shuffles for as many pixels.
 template <ruk_traffic traffic, class T>
-__attribute__((noinline, target("prefer-vector-width=128"))) ruk_status pack(
-    const T* const planes[3], int srcStep, T* dst, int dstStep, ruk_size roi) {
+__attribute__((noinline, target("prefer-vector-width=128"))) ruk_status
+pack(const T* const planes[3], int srcStep, T* dst, int dstStep, ruk_size roi) {
   if (!planes) return rukStsNullPtrErr;
   const rows red(planes[0], srcStep);
   const rows green(planes[1], srcStep);

@@ -25,7 +25,7 @@ struct any_address {
   typedef T type __attribute__((aligned(alignment), may_alias));
 };
 template <class T>
-requires std::is_class_v<T>
+  requires std::is_class_v<T>
 struct any_address<T> {
   using type = T;
 };

@@ -146,8 +146,7 @@ void apply_window(ptrdiff_t width, ptrdiff_t height, rows<D> dst, rows<const S> 
   [&]<int... cell>(std::integer_sequence<int, cell...>) {
     apply<pixels, fixed>(width, height, dst, centre...,
                          moved(cell % Across * pixels.stride, cell / Across, src)...);
-  }
-  (std::make_integer_sequence<int, Across * Down>());
+  }(std::make_integer_sequence<int, Across * Down>());
 }
 
 // The shapes of the kernels. A mask has three cells on a side, unless `Side` says otherwise.

@@ -245,7 +245,7 @@ patch_limits interior_of(const byte_source& src) {
 }
 
 template <class Sampler>
-requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, linear_fixed>
+  requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, linear_fixed>
 [[gnu::flatten]] void sample(Sampler sampler, const byte_source& from,
                              const batch<float>& positions, uint8_t* to) {
   const byte_source src = from;  // a copy that no store can change
