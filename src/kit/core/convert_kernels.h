@@ -1,6 +1,6 @@
-// Conversion kernels: `len` elements at `src`, each into one at `dst`. The two must not overlap.
-// Addresses may be odd. Names with ac4 mean pixels of four elements, whose alpha is not touched;
-// `len` counts it.
+// Conversion kernels: `len` elements at `src`, each into one at `dst`. These two addresses may be
+// odd, but the elements must not overlap. Names with ac4 mean pixels of four elements, whose alpha
+// is not touched; `len` counts it.
 #pragma once
 
 #include <cstdint>

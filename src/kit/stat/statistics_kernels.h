@@ -1,6 +1,6 @@
-// Kernels that reduce images and vectors of integers to a few numbers. Addresses and steps may be
-// odd, and results are exact. An image has one result for each channel that its layout works on:
-// the alpha of ac4 has none.
+// Kernels that reduce images and vectors of integers to a few numbers. Addresses and steps of the
+// sources may be odd, and results are exact. An image has one result for each channel that its
+// layout works on: the alpha of ac4 has none.
 #pragma once
 
 #include <cstdint>
