@@ -233,6 +233,11 @@ TEST(kit_arith, float_division_by_zero_follows_the_dividend) {
     EXPECT_EQ(bits(dst[3]), nan_of_level[cpu]);
     EXPECT_TRUE(std::isnan(dst[7]));
     EXPECT_EQ(ruk_div_32f(&divisors[4], &dividends[4], dst.data(), 4), rukStsNoErr);
+    // Only these levels know that a tiny divisor has no estimate.
+    if (cpu != ruk_cpu_sse2 && cpu != ruk_cpu_ssse3) return;
+    floats tiny(40, 1e-39f);
+    ruk_div_32f(tiny.data(), tiny.data(), tiny.data(), 40);
+    EXPECT_EQ(tiny, floats(40, 1));
   });
 }
 

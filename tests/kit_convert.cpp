@@ -217,9 +217,11 @@ TEST(kit_convert, what_is_no_number_differs_between_levels) {
     EXPECT_TRUE(of(to_16s, float(nan)) == expected[cpu].to_16s);
     const int32_t of_short_nan = converted(ruk_convert_64f32s_sfs, short_nan, 1, 0);
     EXPECT_EQ(of_short_nan, cpu == ruk_cpu_ssse3 ? high : expected[cpu].from_64f.even);
-    // Zero times an infinite factor
-    const int32_t of_product = converted(ruk_convert_32f32s_sfs, 0.0f, 1, -200);
-    EXPECT_EQ(of_product, cpu == ruk_cpu_ssse3 ? high : low);
+    // Zero times infinity, either of which may be the factor
+    for (const auto& [value, scale] : {std::pair{0.0f, -200}, {INFINITY, 200}}) {
+      const int32_t of_product = converted(ruk_convert_32f32s_sfs, value, 1, scale);
+      EXPECT_EQ(of_product, cpu == ruk_cpu_ssse3 ? high : low);
+    }
     // Among numbers it is found wherever it lies.
     for (int x = 0; x < 128; x++) {
       std::vector<float> src(128, 2);

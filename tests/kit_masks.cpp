@@ -622,12 +622,12 @@ TEST(kit_masks, edge_filters_refuse_unknown_codes) {
 }
 
 TEST(kit_masks, sobel_filters_cut_odd_steps_at_the_lowest_level) {
-  const int16_t src[16] = {0, 0, 0, 0, 0, 0, 0x0101, 0x0101, 0x0101, 0x0101, 0x0101, 0x0101};
+  const int16_t src[16] = {0, 0, 0, 0, 0, 0, 0, 0x0101, 0x0101, 0x0101, 0x0101, 0x0101, 0x0101};
   at_every_level([&](ruk_cpu_column cpu) {
     uint8_t dst[6] = {};
-    ruk_sobel_horiz_16s_c1(src + 4, 6, reinterpret_cast<int16_t*>(dst), 3, {1, 2});
+    ruk_sobel_horiz_16s_c1(src + 5, 7, reinterpret_cast<int16_t*>(dst), 3, {1, 2});
     EXPECT_EQ(dst[2], cpu == ruk_cpu_sse2 ? 4 : 0);
-    EXPECT_EQ(dst[4], cpu == ruk_cpu_sse2 ? 0 : 4);
+    EXPECT_EQ(dst[4], cpu == ruk_cpu_sse2 ? 0 : 3);
   });
 }
 

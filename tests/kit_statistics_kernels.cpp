@@ -100,7 +100,7 @@ TEST(kit_statistics, kernels_find_the_first_of_equal_pixels) {
   EXPECT_EQ((std::array{+byte, x, y}), (std::array{9, 2, 0}));
   // No pixel of the region has this extreme, as if the image had changed meanwhile.
   const uint8_t column[] = {7, 255};
-  ruk_min_index_8u_c1_kernel(column, 1, 1, 0, &byte, &x, &y);
+  ruk_min_index_8u_c1_kernel(column, 1, 0, 1, &byte, &x, &y);
   EXPECT_EQ((std::array{+byte, x, y}), (std::array{255, 0, 0}));
 
   EXPECT_EQ(ruk_find_16s_c3_kernel(words + 2, 4, -2, &x), 1);  // in the channel 9 -2 -2 0
