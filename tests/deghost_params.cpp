@@ -52,6 +52,11 @@ TEST(deghost_histograms, are_those_of_the_whole_picture_in_any_layout) {
       }
       return words_of(counted);
     });
+    // It is rare that two workers add at one moment.
+    for (int call = 0; call < 100; call++) {
+      EXPECT_EQ(qz_lx_calc_deghost_rgb_cdf_qz(nv12, counted), rukStsNoErr);
+      ASSERT_EQ(words_of(counted), expected);
+    }
     const qz_lx_planar_image view = *qz_lx_planar_image_from_frame(nv12);
     for (const qz_lx_planar_type type : {qz_lx_planar_nv12, qz_lx_planar_yuv420}) {
       EXPECT_EQ(qz_lx_calc_deghost_rgb_cdf(*qz_lx_planar_image_clone(view, type), counted),
