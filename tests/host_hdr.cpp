@@ -190,10 +190,12 @@ TEST_F(hdr, falls_back_with_the_record_of_the_middle_frame_where_that_fits) {
 }
 
 TEST_P(hdr_picture, makes_whole_pictures_of_any_size) {
-  for (const auto& [width, height] : {std::pair{322, 240}, {336, 528}, {1080, 200}, {321, 243}}) {
-    SCOPED_TRACE(width);
+  for (const auto& [width, height] :
+       {std::pair{322, 240}, {336, 528}, {336, 240}, {1080, 200}, {321, 243}}) {
+    SCOPED_TRACE(testing::Message() << width << " x " << height);
     const std::array<scene::shot, 3> shots = still(scene::bracket(width, height));
     const picture result = composed(shots);
+    EXPECT_EQ(take_log().back(), ending(GetParam()).back());
     const picture middle = scene::draw(shots[1]);
     // The last columns and rows go on as the middle frame does.
     const auto step = [](const picture& image, scene::area last, scene::area before) {
@@ -233,10 +235,12 @@ TEST_F(hdr, composes_the_centres_of_larger_frames) {
 }
 
 TEST_F(hdr_reference, is_close_to_version_1) {
-  const std::array<scene::shot, 3> shots = scene::bracket(640, 480);
-  hdr_call call(shots);
-  ASSERT_EQ(call.compose(hdr_host(log_env)), QZ_LX_ERR_NONE);
-  EXPECT_LT(mean_difference(composed(shots), call.output, {0, 0, 640, 480}), 2.5);
+  for (const scene::area part : {scene::area{0, 0, 640, 480}, {0, 200, 1700, 50}}) {
+    const std::array shots = scene::bracket(part.width, part.y + part.height);
+    hdr_call call(shots);
+    ASSERT_EQ(call.compose(hdr_host(log_env)), QZ_LX_ERR_NONE);
+    EXPECT_LT(mean_difference(composed(shots), call.output, part), 2.5) << part.width;
+  }
 }
 
 TEST_F(hdr_reference, composes_a_burst_that_is_perfectly_still) {
