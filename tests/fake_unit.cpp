@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "base/owned.h"
 #include "failing_allocation.h"
 
 namespace {
@@ -120,7 +121,8 @@ int fake_unit::set_firmware_enabled(uint32_t handle, int enabled) {
 
 int fake_unit::wait(uint32_t handle, bool is_extension) {
   program& running = loaded(handle, is_extension);
-  EXPECT_TRUE(std::exchange(running.is_running, false));
+  EXPECT_TRUE(running.is_running);
+  const scope_guard ends([&] { running.is_running = false; });
   const bool stalls = planned && planned->call == calls.size() && planned->code == 0;
   has_failed |= stalls;
   const int code = answer(is_extension ? "wait_extension" : "wait_for_firmware", true);

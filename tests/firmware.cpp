@@ -154,9 +154,9 @@ TEST_F(firmware_test, of_the_merge_is_told_its_regions_and_tables) {
   const device_frame four[] = {frame(8, 8, 1), frame(8, 8, 2), frame(8, 8, 3), frame(8, 8, 4)};
   fw_args<mfnr_fw_params> args;
   ASSERT_TRUE(
-      fw_init_set_args_mfnr(allocated(args), params, four, {frame(2048, 1080, 5), frame(8, 8, 6)}));
-  EXPECT_EQ(at(args, 12, 24), (words{2048, 1080, 2050, 3, 0, 5726, 0, 0, 2, 0, 1, 1,
-                                     0,    8,    0,    1, 1, 256,  8, 1, 2, 3, 6, 5}));
+      fw_init_set_args_mfnr(allocated(args), params, four, {frame(2048, 1084, 5), frame(8, 8, 6)}));
+  EXPECT_EQ(at(args, 12, 24), (words{2048, 1084, 2050, 3, 0, 5726, 0, 0, 2, 0, 1, 1,
+                                     0,    8,    0,    1, 1, 256,  4, 1, 2, 3, 6, 5}));
   EXPECT_EQ(args.block().regions(), 10);
   const int cases[][3] = {{0, 0, 0},        {0, 25, 8192},     {8192, 0, 0},     {8192, 1, 16383},
                           {16384, 0, 8191}, {16384, 10, 6706}, {24576, 0, 8191}, {24576, 1, 0},

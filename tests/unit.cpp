@@ -1,4 +1,6 @@
 // Both compositions on the stand-in for the image processing unit, as a host runs them.
+#include <thread>
+
 #include "fake_unit.h"
 #include "hdr_call.h"
 #include "measures.h"
@@ -196,6 +198,36 @@ TEST(ull_on_the_unit, registers_denoises_and_brightens) {
   const picture truth = scene::draw(shots[0]);
   EXPECT_GT(correlation(result, truth, dark_corner), correlation(single, truth, dark_corner));
   EXPECT_GT(brightness(result, flat), 1.3 * brightness(call.inputs[0], flat));
+
+  // A scene that is dark all over is lifted further.
+  for (scene::shot& shot : shots) shot.ev -= 3;
+  const night_call dark({shots[1], shots[2]});
+  EXPECT_GT(brightness(on_the_unit(dark), flat), 2.7 * brightness(dark.inputs[0], flat));
+}
+
+TEST(ull_on_the_unit, serves_threads_that_share_a_context) {
+  night_call drawn(scene::night(200, 120, 2));
+  drawn.ignored = {0, 0};
+  const picture alone = on_the_unit(drawn);
+  fake_unit unit;
+  unit_host host(unit);
+  EXPECT_EQ(ops.load_extensions(host.context), QZ_LX_ERR_NONE);
+  qz_lx_ull_handle* handles[2];
+  for (qz_lx_ull_handle*& handle : handles) {
+    EXPECT_EQ(host.make_ull(drawn.output), QZ_LX_ERR_NONE);
+    handle = std::exchange(host.ull, nullptr);
+  }
+  const auto serve = [&](qz_lx_ull_handle* handle) {
+    for (int i = 0; i < 4; i++) {
+      night_call call = drawn;
+      EXPECT_EQ(call.compose(handle), QZ_LX_ERR_NONE);
+      EXPECT_TRUE(call.output == alone);
+    }
+  };
+  std::thread other(serve, handles[0]);
+  serve(handles[1]);
+  other.join();
+  for (qz_lx_ull_handle* const handle : handles) EXPECT_EQ(ops.ull_uninit(handle), 0);
 }
 
 TEST(ull_on_the_unit, undoes_a_turn_of_the_camera) {
