@@ -84,12 +84,17 @@ TEST_F(log, writes_whole_lines_from_many_threads_to_a_file) {
   EXPECT_EQ(count, 400);
 }
 
-TEST_F(log, keeps_its_file_from_the_children_of_the_host) {
+TEST_F(log, keeps_its_file_from_the_children_of_the_host_and_closes_it) {
   const test_folder folder;
   std::strcpy(config.filename, folder.file("lx.log").c_str());
   ASSERT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_FILE, config), 0);
-  const std::string search = "ls -l /proc/self/fd | grep ";
-  EXPECT_NE(std::system((search + config.filename).c_str()), 0);
+  const auto is_open_in = [&](std::string process) {
+    const std::string search = "ls -l /proc/" + process + "/fd | grep -q ";
+    return std::system((search + config.filename).c_str()) == 0;
+  };
+  EXPECT_TRUE(is_open_in("$PPID") && !is_open_in("self"));
+  qz_lx_log_uninit();
+  EXPECT_FALSE(is_open_in("$PPID"));
 }
 
 // A host may take a lock in its callback, and hold it around a call that logs.

@@ -2,6 +2,7 @@
 #include "platform/parallel.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -54,7 +55,12 @@ TEST_P(parallel, runs_every_index_once) {
 TEST_P(parallel, nests_and_serves_several_threads) {
   const auto compose = [] {
     std::atomic<int> sum = 0;
+    const std::thread::id host = std::this_thread::get_id();
     parallel_for(0, 8, 1, [&](int first, int last) {
+      // The host's signals stay with the host's threads.
+      sigset_t blocked;
+      pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+      EXPECT_EQ(sigismember(&blocked, SIGTERM), std::this_thread::get_id() != host);
       for (int frame = first; frame < last; frame++) {
         const auto plane = [&] {
           parallel_for(0, 50, 1, [&](int from, int to) { sum += to - from; });
