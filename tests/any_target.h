@@ -30,7 +30,7 @@ inline constexpr target targets[] = {{"hdr", true, QZ_LX_TARGET_HOST},
 // About the smallest burst in which a target finds the motions, and so runs every stage.
 inline night_call small_burst_for(target where) {
   if (where.is_hdr) {
-    const std::array shots = scene::bracket(128, 96);
+    const std::array shots = scene::bracket(128, 128);
     return night_call({shots.begin(), shots.end()});
   }
   return night_call(scene::night(where.id == QZ_LX_TARGET_QVE ? 520 : 128, 96, 2));

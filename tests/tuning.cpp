@@ -1,9 +1,10 @@
-// Finding records in tuning data, sound and damaged.
+// Finding records in tuning data, sound and damaged, and what their bytes do.
 #include "api/tuning.h"
 
 #include <cstring>
 
-#include "host.h"
+#include "any_target.h"
+#include "tuning_blob.h"
 
 namespace {
 
@@ -107,6 +108,34 @@ TEST_F(tuning, warns_of_a_wrong_checksum) {
   const uint32_t sum = 1112820559u + 36 + 5 + 12 + (708u << 16 | 6) + 0x64636261u;
   EXPECT_EQ(warning[0], "info [:validate_binary_data:] Checksums don't match (calculated " +
                             std::to_string(sum >> 1) + ", header 5).");
+}
+
+class tuned_target : public testing::TestWithParam<target> {};
+INSTANTIATE_TEST_SUITE_P(, tuned_target, testing::ValuesIn(targets));
+
+// The HDR record switches the map of luma ghosts off, and its byte for chroma ghosts moves no gain:
+// if the gains of the two were taken for each other, that byte would do nothing.
+TEST_P(tuned_target, heeds_each_byte_of_its_record) {
+  using payload = std::array<uint8_t, 10>;
+  const target where = GetParam();
+  const payload usual = where.is_hdr ? payload{255, 0, 255, 100, 255, 153, 153, 0, 195, 95}
+                        : where.id == QZ_LX_TARGET_V2_REF
+                            ? payload{255, 0, 0, 144, 60, 60, 26, 0, 0, 0}
+                            : payload{255, 0, 0, 144, 60, 60, 162, 0, 0, 26};
+  const night_call drawn = small_burst_for(where);
+  any_host host;
+  const auto tuned = [&](const payload& bytes) {
+    const tuning_blob blob(where.is_hdr ? 708 : 707, bytes);
+    host.make_instance(where, drawn.output.width, drawn.output.height, &blob.data);
+    return host.outputs_of(drawn);
+  };
+  const outputs expected = tuned(usual);
+  for (int i = 0; i < 10; i++) {
+    payload changed = usual;
+    changed[i] ^= 255;
+    // The upper byte of the level does nothing: only a level of 0 differs from this one.
+    EXPECT_EQ(tuned(changed) == expected, i == 1) << "byte " << i;
+  }
 }
 
 }  // namespace
