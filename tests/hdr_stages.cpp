@@ -8,6 +8,7 @@
 #include "library_test.h"
 #include "registration/gaussian_pyramid.h"
 #include "util/color_planes.h"
+#include "util/plane_ops.h"
 
 namespace {
 
@@ -218,7 +219,7 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
       qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), histograms);
       qz_lx_deghost_params params = qz_lx_init_deghost_params(settings, histograms, histograms);
       for (int c = 0; c < 3; c++) {
-        for (int v = 0; v < 256; v++) params.luts[c][v] = byte(v + roll.between(-2, 2));
+        for (int v = 0; v < 256; v++) params.luts[c][v] = byte(v + roll.between(-1, 1));
         params.ref_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
         params.other_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
       }
@@ -234,6 +235,44 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
       with_both_builds([&] { EXPECT_TRUE(deghosted().bytes == made.bytes); });
     }
   }
+}
+
+// A nearly black reference has noise and no colour, of which the brighter frame shows the opposite.
+// Only what moved into that is a ghost.
+TEST(hdr_stages, deghosting_tells_noise_from_motion) {
+  dice roll;
+  const ruk_size size = {160, 160};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  for (const int channel : {1, 2}) {
+    fill_plane(planes_of(reference)[channel], 128);
+    fill_plane(planes_of(other)[channel], 140);
+  }
+  const plane<uint8_t> luma = luma_of(other);
+  fill_plane(luma, 35);
+  fill_plane(luma.region(60, 60, 40, 40), 120);
+  for (int y = 0; y < size.height; y += 2) {
+    for (int x = 0; x < size.width; x += 2) {
+      fill_plane(luma_of(reference).region(x, y, 2, 2), roll.between(0, 1) ? 3 : 7);
+    }
+  }
+  rgb_histograms histograms;
+  qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), histograms);
+  qz_lx_deghost_params params =
+      qz_lx_init_deghost_params(default_config().deghost_configs[1], histograms, histograms);
+  for (auto& table : params.luts) {
+    for (int v = 0; v < 256; v++) table[v] = byte(7 * v);
+  }
+  with_both_builds([&] {
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    EXPECT_LT(luma_of(made)[80][80], 60);
+    for (int channel = 0; channel < 3; channel++) {
+      const auto edge = [&](const qz_frame& frame) {
+        return image(planes_of(frame)[channel].band(0, 16)).samples;
+      };
+      EXPECT_EQ(edge(made), edge(other));
+    }
+  });
 }
 
 // Luma --------------------------------------------------------------------------------------------

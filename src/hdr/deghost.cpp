@@ -2,6 +2,10 @@
 // and mixes the reference in.
 #include "hdr/deghost.h"
 
+#include <algorithm>
+#include <mutex>
+#include <numeric>
+
 #include "base/status.h"
 #include "hdr/deghost_loops.h"
 #include "util/dumps.h"
@@ -17,7 +21,7 @@ constexpr int border = smoothing_reach + 1;
 constexpr int unit_gain = 16;
 
 // Runs body(scratch, band) over the bands of a map, whose rectangles count blocks. False without
-// memory, as are the two walks.
+// memory, as are the steps built on it.
 template <class Make, class Body>
 bool deghost_roi_vec(ruk_size map, int band_height, const Make& make, const Body& body) {
   const tile_grid bands = {map, {map.width, band_height}};
@@ -40,17 +44,58 @@ yuv_planes<const uint8_t> window_of(yuv_planes<const uint8_t> picture, ruk_rect 
   return window;
 }
 
+// Where the reference is nearly black, one of its levels may stand for many of a brighter frame's,
+// and its noise looks like motion. But most of a scene stands still, so what sets the frames apart
+// in most blocks of a luma is noise, as far as a few levels of the reference explain it.
+bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_levels& noise) {
+  constexpr int nearly_black = 32;
+  constexpr int strongest = 3;  // in levels of the reference
+  constexpr int sampled_rows = 16;
+  const int tolerated = params.luma_ramp.low;
+  params.luma_ramp = {0, 255, 128, 7};  // keeps a difference as it is
+
+  const ruk_size map = frames.reference.u.size();
+  int counts[nearly_black][256] = {};  // of blocks, by luma and difference
+  std::mutex counting;
+  const auto make = [&] { return plane_stack<uint8_t, 2>({map.width, 1}); };
+  const auto sample = [&](const auto& room, ruk_rect band) {
+    const ruk_rect pixels = {0, band.y * map.height / sampled_rows * 2, 2 * map.width, 2};
+    const frame_pair row = {frames.reference.region(pixels), frames.other.region(pixels)};
+    deghost_roi_match_row(params, {}, row, {room[0], room[1], {}});
+    const std::lock_guard lock(counting);
+    for (int x = 0; x < map.width; x++) {
+      const int luma = row.reference.y[0][2 * x];
+      if (luma < nearly_black) counts[luma][room[0][0][x]]++;
+    }
+  };
+  if (!deghost_roi_vec({map.width, sampled_rows}, 1, make, sample)) return false;
+
+  for (int luma = 0; luma < nearly_black; luma++) {
+    const int blocks = std::accumulate(counts[luma], std::end(counts[luma]), 0);
+    int difference = 0;  // which a fifth of the blocks exceed
+    for (int above = blocks; (above -= counts[luma][difference]) > blocks / 5;) difference++;
+    // The ramps allow for a table that rises by 2 a level.
+    const int level = std::max(luma, strongest);
+    const int rise = params.luts[1][level] - params.luts[1][level - strongest] - 2 * strongest;
+    noise.at[luma] = std::clamp(difference - tolerated, 0, std::max(rise, 0));
+    if (noise.at[luma] > 0) noise.end = luma + 1;
+  }
+  return true;
+}
+
 // Maps the frames, and a border around them in which they repeat their edges.
 bool map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
                 const ghost_maps<uint8_t>& raw) {
   constexpr int band_height = 8;
+  noise_levels noise = {};
+  if (!measure_noise(frames, params, noise)) return false;
   const auto make = [&] { return plane_stack<uint8_t, 2>({2 * raw.luma.width, 3 * band_height}); };
   return deghost_roi_vec(raw.luma.size(), band_height, make, [&](const auto& room, ruk_rect band) {
     const ruk_rect blocks = {-border, band.y - border, band.width, band.height};
     const frame_pair windows = {window_of(frames.reference, blocks, room[0]),
                                 window_of(frames.other, blocks, room[1])};
     const auto reliability = raw.reliability.data ? raw.reliability.region(band) : raw.reliability;
-    deghost_roi_match_row(params, windows,
+    deghost_roi_match_row(params, noise, windows,
                           {raw.luma.region(band), raw.chroma.region(band), reliability});
   });
 }

@@ -143,18 +143,28 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
 }  // namespace
 
 [[gnu::flatten]] void deghost_roi_match_row(const qz_lx_deghost_params& params,
-                                            const frame_pair& frames,
+                                            const noise_levels& noise, const frame_pair& frames,
                                             const ghost_maps<uint8_t>& raw) {
   const exposure_match match(params);
+  byte_table noise_at;
+  noise_at.assign(noise.at);
   for (int row = 0; row < raw.luma.height; row++) {
     along(raw.luma.width, [&](run at) {
-      const comparison found = compare(params, match(load_block(frames.reference, row, at)),
-                                       to_rgb(load_block(frames.other, row, at)));
+      const yuv_block reference = load_block(frames.reference, row, at);
+      const comparison found =
+          compare(params, match(reference), to_rgb(load_block(frames.other, row, at)));
+      const words luma = distance(found, luma_of_rgb);
       // These weights end a digit earlier than those of the conversion.
       const words chroma = max(distance(found, {-0.16874f, -0.33126f, 0.5f}),
                                distance(found, {0.5f, -0.41869f, -0.08131f}));
-      store_words(raw.luma[row], at, on_ramp(distance(found, luma_of_rgb), params.luma_ramp));
-      store_words(raw.chroma[row], at, on_ramp(chroma, params.chroma_ramp));
+      words luma_noise = {};
+      if (any(of_parity(reference.y[0], 0) < all(noise.end))) {
+        luma_noise = of_parity(noise_at[reference.y[0]], 0);
+      }
+      // What is nearly black has lost its colour, so where lumas agree, colours may differ.
+      const words chroma_noise = max(3 * luma_noise - luma, all(0));
+      store_words(raw.luma[row], at, on_ramp(luma - luma_noise, params.luma_ramp));
+      store_words(raw.chroma[row], at, on_ramp(chroma - chroma_noise, params.chroma_ramp));
       if (raw.reliability.data) store_words(raw.reliability[row], at, found.reliable & 255);
     });
   }

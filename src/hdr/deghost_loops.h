@@ -17,9 +17,15 @@ struct frame_pair {
   yuv_planes<const uint8_t> reference, other;
 };
 
+// How much of a difference in luma is put down to noise, by the luma of the reference.
+struct noise_levels {
+  uint8_t at[256];
+  int end;  // from here on there is none
+};
+
 // Compares the other frame with the reference as it would look at that frame's exposure.
 PIXEL_LOOP(void, deghost_roi_match_row, const qz_lx_deghost_params& params,
-           const frame_pair& frames, const ghost_maps<uint8_t>& raw);
+           const noise_levels& noise, const frame_pair& frames, const ghost_maps<uint8_t>& raw);
 
 // The filters of maps: the mean of a square, times a gain in sixteenths, saturated. An erosion does
 // that to the complement. The squares have sides of 3, 5 and 9, in this order; `src` is larger than
