@@ -233,8 +233,8 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. Sides
 //              should be even.
 //
-// An exposure that is shifted against the middle one by more than 3.9% of a side is left out, and so
-// is one that is white all over.
+// An exposure that is shifted against the middle one by more than 3.9% of a side is left out, and
+// so is one that is white all over.
 //
 // QZ_LX_ERR_NONE           both outputs are written. With a tuned level of 0 they are copies of the
 //                          middle frame and its post-view.
