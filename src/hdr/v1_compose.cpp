@@ -135,7 +135,7 @@ ruk_status composition::convert() {
   return rukStsNoErr;
 }
 
-// The reference stands in for a frame that has moved too far, or nobody knows how far.
+// The reference stands in for a frame that has moved too far, or whose motion is unknown.
 ruk_status composition::warp() {
   aligned_dark.reset(qz_alloc_frame(output.width, output.height, qz_frame_format_yuv420));
   LX_CHECK(aligned_dark, rukStsNoMemErr, story, "Out of memory");

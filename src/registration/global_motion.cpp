@@ -12,6 +12,7 @@
 int deepest_search(int side) { return int(std::bit_width(unsigned(std::max(side, 1) - 1))) - 6; }
 
 int search_depth(ruk_size size) {
+  constexpr unsigned least_rows = 8;
   const auto [shorter, longer] = std::minmax({size.width, size.height});
   const int levels_with_rows = std::bit_width(unsigned(std::max(shorter, 0)) / least_rows);
   return std::min({deepest_search(longer), most_search_levels, levels_with_rows});

@@ -8,8 +8,8 @@
 #include "registration/motion.h"
 #include "registration/pyramid_layout.h"
 
-// HDR and ULL look for projective motions. Where those do not fit, the search tries affine ones and
-// shifts too. Only tests look for rigid ones and rotations.
+// HDR and ULL look for projective motions, and so for simpler ones where those do not fit. Only
+// tests look for rotations.
 enum qz_lx_me_model : int32_t {
   QZ_LX_ME_AFFINE = 0,
   QZ_LX_ME_RIGID = 1,  // a shift and a turn
@@ -48,11 +48,9 @@ struct qz_lx_me_config {
 
 // How many levels over a side of so many pixels still show more than 64 of them, and on how many of
 // these a search does best. Six bring the widest shake that a warp can undo down to a few pixels,
-// whatever the frame.
+// whatever the frame; but the coarse levels of a strip would have no room for points.
 constexpr int most_search_levels = 6;
 int deepest_search(int side);
-// By the longer side. But in a strip, levels of fewer rows would have no room for points.
-constexpr unsigned least_rows = 8;
 int search_depth(ruk_size size);
 
 // Frame i has pyramid i, configuration i and motion i; further pyramids may serve as references.
