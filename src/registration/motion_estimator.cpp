@@ -104,21 +104,16 @@ class motion_search {
     int level = 0;
     while (level < coarsest && longer_side(level) > longest_measured) level++;
     const qz_lx_motion here = motion.scaled(std::ldexp(1, -level));
-    const auto [first, step, columns, rows] =
-        grid_over_overlap(reference[level].size(), here, most_samples);
     double same = 0, all = 1;
-    for (int i = 0; i < rows; i++) {
-      for (int j = 0; j < columns; j++) {
-        const ruk_point at = {first.x + j * step, first.y + i * step};
-        window_values moved;
-        if (!qz_lx_window_projective(frame[level], at, here, moved)) continue;
-        const window_values still = qz_lx_window_derivatives(reference[level], at);
-        const double steeper =
-            std::max({std::hypot(still.dx, still.dy), std::hypot(moved.dx, moved.dy), 1.0});
-        same += (double(still.dx) * moved.dx + double(still.dy) * moved.dy) / steeper;
-        all += steeper;
-      }
-    }
+    grid_over_overlap(reference[level].size(), here, most_samples).for_each([&](ruk_point at) {
+      window_values moved;
+      if (!qz_lx_window_projective(frame[level], at, here, moved)) return;
+      const window_values still = qz_lx_window_derivatives(reference[level], at);
+      const double steeper =
+          std::max({std::hypot(still.dx, still.dy), std::hypot(moved.dx, moved.dy), 1.0});
+      same += (double(still.dx) * moved.dx + double(still.dy) * moved.dy) / steeper;
+      all += steeper;
+    });
     return same / all;
   }
 
@@ -168,12 +163,9 @@ class motion_search {
       const int shift = config.sample_levels - 1 - level;
       const auto on_level = [=](int x) { return shift > 0 ? x << shift : x >> -shift; };
       for (const auto [x, y] : sparse) add_from({on_level(x), on_level(y)}, on_level(1));
-      return points;
-    }
-    const auto [first, step, columns, rows] =
-        grid_over_overlap(reference[level].size(), motion, config.samples);
-    for (int i = 0; i < rows; i++) {
-      for (int j = 0; j < columns; j++) add_from({first.x + j * step, first.y + i * step}, step);
+    } else {
+      const sample_grid grid = grid_over_overlap(reference[level].size(), motion, config.samples);
+      grid.for_each([&](ruk_point corner) { add_from(corner, grid.step); });
     }
     return points;
   }

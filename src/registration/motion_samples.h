@@ -20,13 +20,21 @@ struct sample_grid {
   ruk_point first;
   int step;
   int columns, rows;  // 0 if there is no room
+
+  template <class Visit>
+  void for_each(const Visit& visit) const {
+    for (int i = 0; i < rows; i++) {
+      for (int j = 0; j < columns; j++) visit(ruk_point{first.x + j * step, first.y + i * step});
+    }
+  }
 };
 
 // About so many points over the overlap of two frames.
 sample_grid grid_over_overlap(ruk_size size, const qz_lx_motion& motion, int wanted);
 
-// About the point of a square of the reference at which both frames rise the most alike: it tells
-// the most of their motion. It is within the range of the samples.
+// About the point of a square of the reference at which both frames rise the most alike, and so
+// tell the most of their motion. Only points within the range of the samples count; without any, it
+// is the corner.
 ruk_point clearest_point_in(ruk_point corner, int side, plane<const uint8_t> reference,
                             plane<const uint8_t> frame, const qz_lx_motion& motion,
                             const qz_lx_me_config& config);
