@@ -237,35 +237,36 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
   }
 }
 
-// A nearly black reference has noise and no colour, of which the brighter frame shows the opposite.
-// Only what moved into that is a ghost.
+// A nearly black reference has noise and no colour, where the brighter frame shows one. Only what
+// moved into that or out of it is a ghost, even if nothing else has its luma.
 TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   dice roll;
   const ruk_size size = {160, 160};
   const test_frame reference = planar(roll, size), other = planar(roll, size);
   for (const int channel : {1, 2}) {
     fill_plane(planes_of(reference)[channel], 128);
-    fill_plane(planes_of(other)[channel], 140);
+    fill_plane(planes_of(other)[channel], 150);
   }
-  const plane<uint8_t> luma = luma_of(other);
-  fill_plane(luma, 35);
-  fill_plane(luma.region(60, 60, 40, 40), 120);
   for (int y = 0; y < size.height; y += 2) {
     for (int x = 0; x < size.width; x += 2) {
       fill_plane(luma_of(reference).region(x, y, 2, 2), roll.between(0, 1) ? 3 : 7);
     }
   }
+  fill_plane(luma_of(other), 70);
+  fill_plane(luma_of(other).region(20, 60, 40, 40), 200);
+  fill_plane(luma_of(reference).region(100, 60, 40, 40), 8);
   rgb_histograms histograms;
   qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), histograms);
   qz_lx_deghost_params params =
       qz_lx_init_deghost_params(default_config().deghost_configs[1], histograms, histograms);
   for (auto& table : params.luts) {
-    for (int v = 0; v < 256; v++) table[v] = byte(7 * v);
+    for (int v = 0; v < 256; v++) table[v] = byte(14 * v);
   }
   with_both_builds([&] {
     const test_frame made = planar(roll, size);
     qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
-    EXPECT_LT(luma_of(made)[80][80], 60);
+    EXPECT_LT(luma_of(made)[80][40], 100);
+    EXPECT_GT(luma_of(made)[80][120], 110);
     for (int channel = 0; channel < 3; channel++) {
       const auto edge = [&](const qz_frame& frame) {
         return image(planes_of(frame)[channel].band(0, 16)).samples;
@@ -344,20 +345,25 @@ triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
                     const qz_lx_chroma_segment* segments, const tone_luts& tone) {
   const int wanted = tone.inverse[luma];
   triple mix = {};
+  int doubt = 0;
   for (size_t f = 0; f < frames.size(); f++) {
     const triple codes = frames[f].rgb(x, y);
     const triple linear = {tone.inverse[codes[0]], tone.inverse[codes[1]], tone.inverse[codes[2]]};
     const int own = (rne(linear[0] * 1.701171875f) + rne(linear[1] * 5.7216796875f) +
                      rne(linear[2] * 0.5771484375f)) >>
                     3;
+    const int brightness = std::ranges::max(codes);
+    const int own_doubt =
+        std::max(40 - own, 0) * 8 + std::max(brightness - 240, 0) * 16 + (own <= 8 ? 256 : 0);
     int share = 256;
     if (f > 0) {
       const auto [start, below, above, end, slope, shift] = segments[f - 1];
-      const int brightness = std::ranges::max(codes);
       share = brightness < start ? below
               : brightness > end ? above
                                  : byte(below + (brightness - start) * (slope >> shift));
+      share = std::max(share, std::min(doubt - own_doubt, 256));
     }
+    doubt = f > 0 ? std::min(doubt, own_doubt) : own_doubt;
     for (int c = 0; c < 3; c++) {
       const int value =
           own <= 8 ? wanted : shifted(linear[c] * std::min(rne(wanted * 1024.0f / own), 65535), 10);

@@ -13,25 +13,32 @@ namespace {
 
 struct linear_rgb {
   longs of[3];
+  words doubt;  // of 256, that this is the colour of the scene; beyond that there is none
 };
 
 // The colour of `rgb` at another luminance. What is nearly black has none, and becomes grey.
-LX_INLINE linear_rgb with_luminance(const reals (&rgb)[3], words wanted) {
+LX_INLINE linear_rgb with_luminance(const reals (&rgb)[3], words wanted, words brightest) {
   constexpr float r = 1742 / 1024.0f, g = 5859 / 1024.0f, b = 591 / 1024.0f;  // BT.709, times 8
   const words own = as_words(rounded(rgb[0] * r) + rounded(rgb[1] * g) + rounded(rgb[2] * b)) >> 3;
-  const longs dark = as_longs(own <= 8);
+  const words is_grey = own <= 8;
+  const longs dark = as_longs(is_grey);
   const reals grey = as_reals(wanted);
   const reals quotient = grey * 1024 / as_reals(max(own, all(1)));
   const reals gain = as_reals(rounded(at_most(quotient, 65535))) * (1.0f / 1024);
   const auto channel = [&](int c) {
     return chosen(dark, as_longs(wanted), rounded(rgb[c] * gain));
   };
-  return {{channel(0), channel(1), channel(2)}};
+  // Few levels of light hold no hue, and a channel that is nearly saturated shifts it.
+  const words doubt = max(all(40) - own, all(0)) * 8 + max(brightest - all(240), all(0)) * 16;
+  return {{channel(0), channel(1), channel(2)}, doubt + (is_grey & 256)};
 }
 
-// Each of the two products is rounded by itself.
+// A doubtful colour yields to a surer one, however small the share of that is. Each of the two
+// products is rounded by itself.
 LX_INLINE void mix_in(linear_rgb& mix, const linear_rgb& colour, words share) {
-  const reals fraction = as_reals(share) * (1.0f / 256);
+  const words surer = min(mix.doubt - colour.doubt, all(256));
+  const reals fraction = as_reals(max(share, surer)) * (1.0f / 256);
+  mix.doubt = min(mix.doubt, colour.doubt);
   for (int c = 0; c < 3; c++) {
     mix.of[c] = mix.of[c] + rounded(as_reals(colour.of[c]) * fraction) -
                 rounded(as_reals(mix.of[c]) * fraction);
@@ -72,12 +79,13 @@ class chroma_blend {
   LX_INLINE void add(int frame, const bytes (&codes)[3], pixel_words luminance,
                      mixed_row& mix) const {
     const pixel_words linear[3] = {to_linear[codes[0]], to_linear[codes[1]], to_linear[codes[2]]};
-    const bytes share =
-        frame == 0 ? bytes{} : shares[frame - 1][max(max(codes[0], codes[1]), codes[2])];
+    const bytes brightest = max(max(codes[0], codes[1]), codes[2]);
+    const bytes share = frame == 0 ? bytes{} : shares[frame - 1][brightest];
     for (int parity = 0; parity < 2; parity++) {
       const auto channel = [&](int c) { return as_reals(linear[c].of_parity[parity]); };
       const linear_rgb colour =
-          with_luminance({channel(0), channel(1), channel(2)}, luminance.of_parity[parity]);
+          with_luminance({channel(0), channel(1), channel(2)}, luminance.of_parity[parity],
+                         of_parity(brightest, parity));
       if (frame == 0) {
         mix[parity] = colour;
       } else {

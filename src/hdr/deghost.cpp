@@ -44,18 +44,26 @@ yuv_planes<const uint8_t> window_of(yuv_planes<const uint8_t> picture, ruk_rect 
   return window;
 }
 
+// How much more than the ramps allow for, which is 2 a level, a table rises over the last `few`
+// levels up to one.
+int steepness(const uint8_t (&table)[256], int level, int few) {
+  const int top = std::max(level, few);
+  return std::max(table[top] - table[top - few] - 2 * few, 0);
+}
+
 // Where the reference is nearly black, one of its levels may stand for many of a brighter frame's,
 // and its noise looks like motion. But most of a scene stands still, so what sets the frames apart
-// in most blocks of a luma is noise, as far as a few levels of the reference explain it.
+// in most of these blocks is noise, as far as a few levels of the reference explain it.
 bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_levels& noise) {
-  constexpr int nearly_black = 32;
-  constexpr int strongest = 3;  // in levels of the reference
+  constexpr int nearly_black = 32;  // from here on hardly any table is steep
+  constexpr int luma_levels = 3;    // more hide what moves in the dark
+  constexpr int colour_levels = 5;  // with fewer, black things turn blue by candlelight
   constexpr int sampled_rows = 16;
   const int tolerated = params.luma_ramp.low;
   params.luma_ramp = {0, 255, 128, 7};  // keeps a difference as it is
 
   const ruk_size map = frames.reference.u.size();
-  int counts[nearly_black][256] = {};  // of blocks, by luma and difference
+  int counts[256] = {};  // of nearly black blocks, by difference
   std::mutex counting;
   const auto make = [&] { return plane_stack<uint8_t, 2>({map.width, 1}); };
   const auto sample = [&](const auto& room, ruk_rect band) {
@@ -64,21 +72,24 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
     deghost_roi_match_row(params, {}, row, {room[0], room[1], {}});
     const std::lock_guard lock(counting);
     for (int x = 0; x < map.width; x++) {
-      const int luma = row.reference.y[0][2 * x];
-      if (luma < nearly_black) counts[luma][room[0][0][x]]++;
+      if (row.reference.y[0][2 * x] < nearly_black) counts[room[0][0][x]]++;
     }
   };
   if (!deghost_roi_vec({map.width, sampled_rows}, 1, make, sample)) return false;
 
+  const int blocks = std::accumulate(counts, std::end(counts), 0);
+  int difference = 0;  // which a fifth of the blocks exceed, since less than that will have moved
+  for (int above = blocks - counts[0]; above > blocks / 5;) above -= counts[++difference];
   for (int luma = 0; luma < nearly_black; luma++) {
-    const int blocks = std::accumulate(counts[luma], std::end(counts[luma]), 0);
-    int difference = 0;  // which a fifth of the blocks exceed
-    for (int above = blocks; (above -= counts[luma][difference]) > blocks / 5;) difference++;
-    // The ramps allow for a table that rises by 2 a level.
-    const int level = std::max(luma, strongest);
-    const int rise = params.luts[1][level] - params.luts[1][level - strongest] - 2 * strongest;
-    noise.at[luma] = std::clamp(difference - tolerated, 0, std::max(rise, 0));
-    if (noise.at[luma] > 0) noise.end = luma + 1;
+    const int explained = steepness(params.luts[1], luma, luma_levels);
+    noise.luma[luma] = std::clamp(difference - tolerated, 0, explained);
+  }
+  for (int level = 0; level < 256; level++) {
+    int explained = 0;
+    for (const auto& table : params.luts) {
+      explained = std::max(explained, steepness(table, level, colour_levels));
+    }
+    noise.colour[level] = explained;
   }
   return true;
 }

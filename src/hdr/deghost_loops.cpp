@@ -14,8 +14,7 @@ class exposure_match {
     for (int c = 0; c < 3; c++) tables[c].assign(params.luts[c]);
   }
 
-  LX_INLINE rgb_block operator()(const yuv_block& reference) const {
-    rgb_block block = to_rgb(reference);
+  LX_INLINE rgb_block operator()(rgb_block block) const {
     for (auto& row : block.of) {
       for (int c = 0; c < 3; c++) row[c] = tables[c][row[c]];
     }
@@ -146,25 +145,27 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
                                             const noise_levels& noise, const frame_pair& frames,
                                             const ghost_maps<uint8_t>& raw) {
   const exposure_match match(params);
-  byte_table noise_at;
-  noise_at.assign(noise.at);
+  byte_table luma_noise, colour_noise;
+  luma_noise.assign(noise.luma);
+  colour_noise.assign(noise.colour);
   for (int row = 0; row < raw.luma.height; row++) {
     along(raw.luma.width, [&](run at) {
       const yuv_block reference = load_block(frames.reference, row, at);
+      const rgb_block rgb = to_rgb(reference);
       const comparison found =
-          compare(params, match(reference), to_rgb(load_block(frames.other, row, at)));
+          compare(params, match(rgb), to_rgb(load_block(frames.other, row, at)));
       const words luma = distance(found, luma_of_rgb);
       // These weights end a digit earlier than those of the conversion.
       const words chroma = max(distance(found, {-0.16874f, -0.33126f, 0.5f}),
                                distance(found, {0.5f, -0.41869f, -0.08131f}));
-      words luma_noise = {};
-      if (any(of_parity(reference.y[0], 0) < all(noise.end))) {
-        luma_noise = of_parity(noise_at[reference.y[0]], 0);
-      }
-      // What is nearly black has lost its colour, so where lumas agree, colours may differ.
-      const words chroma_noise = max(3 * luma_noise - luma, all(0));
-      store_words(raw.luma[row], at, on_ramp(luma - luma_noise, params.luma_ramp));
-      store_words(raw.chroma[row], at, on_ramp(chroma - chroma_noise, params.chroma_ramp));
+      // The first pixel of a block speaks for it.
+      const auto& [r, g, b] = rgb.of[0];
+      const words moved = max(luma - of_parity(luma_noise[reference.y[0]], 0), all(0));
+      const words colour = of_parity(colour_noise[min(min(r, g), b)], 0);
+      store_words(raw.luma[row], at, on_ramp(moved, params.luma_ramp));
+      // Where lumas agree, a colour that the reference may have lost proves nothing.
+      store_words(raw.chroma[row], at,
+                  on_ramp(chroma - max(colour - moved, all(0)), params.chroma_ramp));
       if (raw.reliability.data) store_words(raw.reliability[row], at, found.reliable & 255);
     });
   }
@@ -196,7 +197,7 @@ void qz_lx_ghost_map_dilate(plane<const uint8_t> src, plane<uint8_t> dst, int ga
       yuv_block block = load_block(frames.other, row, at);
       // Most blocks hold no ghost.
       if (any(top[0] | top[1] | bottom[0] | bottom[1] | shares.chroma)) {
-        block = mixed(block, to_yuv(match(load_block(frames.reference, row, at))), shares);
+        block = mixed(block, to_yuv(match(to_rgb(load_block(frames.reference, row, at)))), shares);
       }
       store_block(dst, row, at, block);
     });

@@ -17,10 +17,10 @@ struct frame_pair {
   yuv_planes<const uint8_t> reference, other;
 };
 
-// How much of a difference in luma is put down to noise, by the luma of the reference.
+// How much of a difference is put down to noise and lost colours of the reference.
 struct noise_levels {
-  uint8_t at[256];
-  int end;  // from here on there is none
+  uint8_t luma[256];    // by its luma
+  uint8_t colour[256];  // by the least of R, G and B
 };
 
 // Compares the other frame with the reference as it would look at that frame's exposure.
