@@ -62,6 +62,10 @@ TEST(kit_status, every_code_has_a_text) {
   EXPECT_EQ(text(0), "rukStsNoErr: No errors.");
   EXPECT_EQ(text(-8), "rukStsNullPtrErr: Null pointer error.");
   EXPECT_EQ(text(-9700), "Error at loading of %s library");
+  EXPECT_EQ(text(38), "rukStsSymKernelExpected: The Kernel is not symmetric.");
+  for (int returned : {18, 19, 28, 29, 30, 38}) {
+    EXPECT_EQ(text(returned).find("does not carry"), std::string::npos) << returned;
+  }
   EXPECT_EQ(text(51).rfind("rukStsFeaturesCombination: ", 0), 0u);
   for (int unknown : {52, -10000, -9996, -232, -165, -89, -84, -68}) {
     EXPECT_EQ(text(unknown), "rukStsUnknownStatusCodeErr: Unknown status code.") << unknown;

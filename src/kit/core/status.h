@@ -254,8 +254,8 @@
   OTHER(15, rukStsLSFLowAndHigh) \
   OTHER(16, rukStsZeroOcc) \
   OTHER(17, rukStsUnderflow) \
-  OTHER(18, rukStsSingularity) \
-  OTHER(19, rukStsDomain) \
+  STATUS(18, rukStsSingularity, "A logarithm of zero was taken; it is minus infinity.") \
+  STATUS(19, rukStsDomain, "A logarithm of a negative number was taken; it is not a number.") \
   STATUS(20, rukStsNonTarvoCpu, "The target CPU is not Genuine Tarvo.") \
   OTHER(21, rukStsCpuMismatch) \
   OTHER(22, rukStsNoRukFunctionFound) \
@@ -264,9 +264,9 @@
   OTHER(25, rukStsInsufficientEntropy) \
   OTHER(26, rukStsOvermuchStrings) \
   OTHER(27, rukStsOverlongString) \
-  OTHER(28, rukStsAffineQuadChanged) \
-  OTHER(29, rukStsWrongIntersectROI) \
-  OTHER(30, rukStsWrongIntersectQuad) \
+  STATUS(28, rukStsAffineQuadChanged, "4th vertex of destination quad is not equal to customer's one.") \
+  STATUS(29, rukStsWrongIntersectROI, "ROI has no intersection with the source or destination ROI. No operation.") \
+  STATUS(30, rukStsWrongIntersectQuad, "Quadrangle has no intersection with the source or destination ROI. No operation.") \
   OTHER(31, rukStsSmallerCodebook) \
   OTHER(32, rukStsSrcSizeLessExpected) \
   OTHER(33, rukStsDstSizeLessExpected) \
@@ -274,7 +274,7 @@
   STATUS(35, rukStsDoubleSize, "Width or height of image is odd.") \
   STATUS(36, rukStsNotSupportedCpu, "The CPU is not supported.") \
   STATUS(37, rukStsUnknownCacheSize, "The CPU is supported, but the size of the cache is unknown.") \
-  OTHER(38, rukStsSymKernelExpected) \
+  STATUS(38, rukStsSymKernelExpected, "The Kernel is not symmetric.") \
   OTHER(39, rukStsEvenMedianWeight) \
   OTHER(40, rukStsWrongIntersectVOI) \
   OTHER(41, rukStsI18nMsgCatalogInvalid) \
