@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kit_test.h"
+#include "kit_warp.h"
 
 namespace {
 
@@ -295,30 +296,6 @@ TEST(kit_warp, writes_the_pixels_inside_the_quadrangle) {
   });
 }
 
-// The polynomial through the nearest 1, 2 or 4 pixels along each axis. The codes of the
-// interpolations are these numbers.
-double interpolated(const image& src, double x, double y, int taps) {
-  const auto first_tap = [&](double at, int size) {
-    return std::clamp(int(std::floor(at + 1 - taps / 2.0)), 0, size - taps);
-  };
-  const auto weight = [&](double distance, int tap) {
-    double product = 1;
-    for (int other = 0; other < taps; other++) {
-      if (other != tap) product *= (distance - other) / (tap - other);
-    }
-    return product;
-  };
-  const int left = first_tap(x, src.size.width);
-  const int top = first_tap(y, src.size.height);
-  double sum = 0;
-  for (int j = 0; j < taps; j++) {
-    for (int i = 0; i < taps; i++) {
-      sum += src.at(left + i, top + j) * weight(x - left, i) * weight(y - top, j);
-    }
-  }
-  return std::clamp(sum, 0.0, 255.0);
-}
-
 // Holds a warp to the exact values, and to leaving alone what has no source.
 void expect_interpolation(const image& src, const image& dst, const call& warp,
                           uint8_t background) {
@@ -329,7 +306,9 @@ void expect_interpolation(const image& src, const image& dst, const call& warp,
     for (int x = 0; x < dst.size.width; x++) {
       const auto [sx, sy] = warp.back(x, y);
       if (holds(warp.dst_roi, x, y) && holds(warp.src_roi, sx, sy)) {
-        ASSERT_NEAR(dst.at(x, y), interpolated(src, sx, sy, taps), tolerance) << x << ", " << y;
+        const auto pixel = [&](int i, int j) { return src.at(i, j); };
+        const double exact = std::clamp(interpolated(src.size, pixel, sx, sy, taps), 0.0, 255.0);
+        ASSERT_NEAR(dst.at(x, y), exact, tolerance) << x << ", " << y;
       } else {
         ASSERT_EQ(dst.at(x, y), background) << x << ", " << y;
       }
