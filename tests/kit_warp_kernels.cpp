@@ -1,10 +1,11 @@
-// The row kernels of the warps, slot by slot.
+// The row kernels of the warps, slot by slot, and the warps of whole images that call them.
 #include <array>
 #include <cmath>
 #include <type_traits>
 
 #include "kit/warp/kernel_table.h"
 #include "kit_test.h"
+#include "kit_warp.h"
 
 namespace {
 
@@ -37,6 +38,13 @@ class image {
   T& at(int channel, int x, int y) {
     const int offset = (y * size.width + x) * stride();
     return form().planes == 1 ? planes[0][offset + channel] : planes[channel][offset];
+  }
+
+  void fill_with_noise(dice& roll) {
+    fill([&]() -> T {
+      if (std::is_integral_v<T>) return roll.any<T>();
+      return 1 + roll.between(0, 1 << 20) / double(1 << 20);
+    });
   }
 
   void fill(auto value) {
@@ -141,10 +149,6 @@ TEST(kit_warp_kernels, every_slot_warps_its_channels_and_nothing_else) {
   for_every_slot([&]<class T>(T, warp_kind kind, interpolation method, layout_code code) {
     const bool is_real = std::is_floating_point_v<T>;
     const double tolerance = !is_real ? 1 : sizeof(T) == 4 ? 1e-5 : 1e-13;
-    const auto noise = [&]() -> T {
-      if (is_real) return 1 + roll.between(0, 1 << 20) / double(1 << 20);
-      return roll.any<T>();
-    };
     for (bool is_identity : {true, false}) {
       const ruk_size size = {roll.between(4, 30) + 500 * !roll.between(0, 20), roll.between(4, 9)};
       warp call = {kind, method, {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {1, 2, size.width - 2, 2}, {}};
@@ -162,8 +166,8 @@ TEST(kit_warp_kernels, every_slot_warps_its_channels_and_nothing_else) {
 
       image<T> src(code, size);
       image<T> dst(code, size);
-      src.fill(noise);
-      dst.fill(noise);
+      src.fill_with_noise(roll);
+      dst.fill_with_noise(roll);
       image<T> before = dst;
       call.run(src, dst);
 
@@ -402,6 +406,134 @@ TEST(kit_warp_kernels, no_coefficients_lead_out_of_the_source) {
       image<T> src(code, size);
       image<T> dst(code, {5, 3});
       call.run(src, dst);
+    }
+  });
+}
+
+// A warp of a 28 x 24 image that turns it a little. One edge of its outline is slanted, the right
+// one, and the region cuts that at both ends.
+struct whole_warp {
+  static constexpr ruk_size src_size = {28, 24};
+  static constexpr ruk_rect dst_roi = {2, 4, 24, 10};
+  static constexpr double dst_quad[4][2] = {{3, 1}, {22, 1}, {18, 17}, {3, 17}};
+  static double right_edge(int y) { return 22 - (y - 1) / 4.0; }
+
+  bool is_affine, by_corners;
+  int form;
+  int taps;  // which is the code of the interpolation
+  ruk_rect src_roi = {0, 0, 28, 24};
+  double back[2][3] = {{0.9, 0.13, 4.3705}, {-0.11, 0.93, 5.2105}};
+
+  std::array<double, 2> source(double x, double y) const {
+    const auto row = [&](int i) { return back[i][0] * x + back[i][1] * y + back[i][2]; };
+    return {row(0), row(1)};
+  }
+
+  ruk_status run(const void* src, int src_step, void* dst, int dst_step) const {
+    const int interpolation = int(taps | ruk_interp_smooth_edge);
+    if (by_corners) {
+      double src_quad[4][2];
+      for (int i = 0; i < 4; i++) {
+        std::ranges::copy(source(dst_quad[i][0], dst_quad[i][1]), src_quad[i]);
+      }
+      const auto& warp = is_affine ? ruk_warp_affine_quad : ruk_warp_perspective_quad;
+      return warp(src, src_size, src_step, src_roi, src_quad, dst, dst_step, dst_roi, dst_quad,
+                  form, interpolation);
+    }
+    double coeffs[3][3] = {{}, {}, {0, 0, 1}};
+    std::memcpy(coeffs, back, sizeof back);
+    const auto& warp = is_affine ? ruk_warp_affine_back : ruk_warp_perspective_back;
+    return warp(src, src_size, src_step, src_roi, dst, dst_step, dst_roi, form, coeffs,
+                interpolation);
+  }
+
+  bool writes(int x, int y) const {
+    const auto is_in = [](ruk_rect roi, double x, double y) {
+      return x >= roi.x && x <= roi.x + roi.width - 1 && y >= roi.y && y <= roi.y + roi.height - 1;
+    };
+    const auto [from_x, from_y] = source(x, y);
+    const bool is_covered = !by_corners || (x >= 3 && x <= right_edge(y));
+    return is_covered && is_in(dst_roi, x, y) && is_in(src_roi, from_x, from_y);
+  }
+
+  // Whether the slanted edge passes between the pixel and its left neighbour.
+  bool smooths(int x, int y) const {
+    const bool is_clipped = src_roi.width < src_size.width;
+    const double beyond = x - right_edge(y);
+    return by_corners && !is_clipped && beyond > 0 && beyond < 1 && writes(x - 1, y);
+  }
+};
+
+template <class T>
+void expect_warped(const whole_warp& warp, image<T>& src, image<T>& before, image<T>& dst) {
+  const bool is_real = std::is_floating_point_v<T>;
+  const double tolerance = sizeof(T) == sizeof(float) ? 1e-5 : 1e-13;
+  const double highest = is_real ? INFINITY : double(std::numeric_limits<T>::max());
+  for (int c = 0; c < src.stride() || c < src.channels(); c++) {
+    const auto pixel = [&](int x, int y) { return double(src.at(c, x, y)); };
+    for (int y = 0; y < dst.size.height; y++) {
+      for (int x = 0; x < dst.size.width; x++) {
+        const double found = dst.at(c, x, y);
+        if (warp.writes(x, y) && c < src.channels()) {
+          const auto [from_x, from_y] = warp.source(x, y);
+          const double exact = interpolated(src.size, pixel, from_x, from_y, warp.taps);
+          ASSERT_NEAR(found, std::clamp(exact, 0.0, highest), is_real ? tolerance : 1.4);
+        } else if (warp.smooths(x, y)) {
+          const double beyond = x - warp.right_edge(y);
+          const double mixed = beyond * before.at(c, x, y) + (1 - beyond) * dst.at(c, x - 1, y);
+          ASSERT_NEAR(found, mixed, is_real ? tolerance : 0.501);
+        } else {
+          ASSERT_EQ(found, before.at(c, x, y)) << "channel " << c << " at " << x << ", " << y;
+        }
+      }
+    }
+  }
+}
+
+TEST(kit_warp_forms, every_form_is_warped_whole) {
+  dice roll;
+  for_every_slot([&]<class T>(T, warp_kind kind, interpolation method, layout_code code) {
+    if (method == catmull_rom) return;  // which no warp offers
+    image<T> src(code, whole_warp::src_size);
+    image<T> before(code, {30, 16});
+    src.fill_with_noise(roll);
+    before.fill_with_noise(roll);
+    for (bool by_corners : {true, false}) {
+      whole_warp warp = {kind == affine, by_corners, code + 8 * type_code<T>, 1 << method};
+      if (kind == clipped) warp.src_roi.width = 20;
+      image<T> dst = before;
+      src.give_address([&](void* from) {
+        dst.give_address(
+            [&](void* to) { EXPECT_EQ(warp.run(from, src.step(), to, dst.step()), rukStsNoErr); });
+      });
+      ASSERT_NO_FATAL_FAILURE(expect_warped(warp, src, before, dst)) << "by corners " << by_corners;
+    }
+  });
+}
+
+TEST(kit_warp_forms, refuses_unknown_forms_and_missing_planes) {
+  at_every_level([](ruk_cpu_column) {
+    for (int kind = 0; kind < 4; kind++) {
+      whole_warp warp = {kind % 2 == 0, kind / 2 == 0, 0, ruk_interp_linear};
+      std::ranges::fill(warp.back[1], 0);  // a flaw that is found later
+      uint8_t pixel;
+      for (int form : {-1, -8, 6, 7, 14, warp.is_affine ? 32 : 24, 40, INT32_MIN, INT32_MAX}) {
+        warp.form = form;
+        EXPECT_EQ(warp.run(&pixel, 30, &pixel, 30), rukStsBadArgErr) << "form " << form;
+      }
+      for (int planes : {3, 4}) {
+        warp.form = planes == 3 ? p3 : p4;
+        for (int missing = 0; missing < 2 * planes; missing++) {
+          void* addresses[2][4] = {};
+          for (int i = 0; i < 2 * planes; i++) {
+            if (i != missing) addresses[i / planes][i % planes] = &pixel;
+          }
+          warp.taps = ruk_interp_linear;
+          EXPECT_EQ(warp.run(addresses[0], 30, addresses[1], 30), rukStsNullPtrErr) << missing;
+          warp.taps = 3;
+          EXPECT_EQ(warp.run(addresses[0], 30, addresses[1], 30), rukStsInterpolationErr);
+        }
+      }
     }
   });
 }

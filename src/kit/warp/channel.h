@@ -11,6 +11,9 @@ namespace {
 constexpr layout p3 = {3, 1};
 constexpr layout p4 = {4, 1};
 
+// The layouts by their codes.
+constexpr layout layouts[] = {c1, c3, ac4, p3, c4, p4};
+
 // Which channel of which image a sampler works on: many an order of addition depends on it.
 struct channel {
   layout pixels;
@@ -38,10 +41,21 @@ struct channel_rows {
   channel_row<T> first;
   ptrdiff_t step;
 
+  // For a channel without others beside it.
+  operator rows<T>() const { return {first.first, step}; }
+
   channel_row<T> operator[](ptrdiff_t y) const {
     return {rows<T>(first.first, step)[y], first.stride};
   }
 };
+
+// A channel of an image that is given by the address of its pixels, or by those of its planes.
+template <class T, class Address>
+channel_rows<T> find_channel(Address image, int step, channel of) {
+  T* const first =
+      of.is_plane() ? static_cast<T* const*>(image)[of.index] : static_cast<T*>(image) + of.index;
+  return {{first, of.pixels.stride}, step};
+}
 
 }  // namespace
 }  // namespace LEVEL

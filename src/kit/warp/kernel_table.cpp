@@ -11,15 +11,18 @@ namespace {
 
 constexpr ruk_interpolation interpolations[] = {ruk_interp_nearest, ruk_interp_linear,
                                                 ruk_interp_cubic, ruk_interp_catmull_rom};
-constexpr layout layouts[] = {c1, c3, ac4, p3, c4, p4};
+
+// Stands for a slot that only the tables of 8u_c1 have.
+constexpr int linear_half_up = -1;
 
 // Calls use<T, Rows>(interpolation, layout) for a slot of a table that has `Count` interpolations.
 template <int Slot, int Count, class Use>
 void with_form(Use use) {
   constexpr int type = Slot / Count / 6;
-  constexpr ruk_interpolation interpolation = interpolations[Slot % Count];
+  constexpr ruk_interpolation interpolation =
+      Slot == linear_half_up ? ruk_interp_linear_half_up : interpolations[Slot % Count];
   constexpr layout pixels = layouts[Slot / Count % 6];
-  if constexpr (Slot < 3) {  // the kernels of the public warps
+  if constexpr (Slot < 3) {  // those of 8u_c1, but for Catmull-Rom
     use.template operator()<uint8_t, rows>(interpolation, pixels);
   } else {
     using T = std::tuple_element_t<type, std::tuple<uint8_t, float, uint16_t, double>>;
@@ -35,30 +38,21 @@ struct warp_images {
   int dst_step;
   span ys;
   const span* spans;
+  ruk_point last;  // of the source
 };
-
-// A channel of an image that is given by the address of its pixels, or by those of its planes.
-template <class T, template <class> class Rows, class Address>
-Rows<T> find_channel(Address image, int step, channel of) {
-  T* const first =
-      of.is_plane() ? static_cast<T* const*>(image)[of.index] : static_cast<T*>(image) + of.index;
-  if constexpr (is_public<T, Rows>) {
-    return {first, step};
-  } else {
-    return {{first, of.pixels.stride}, step};
-  }
-}
 
 // Not inlined into every slot.
 template <class T, template <class> class Rows>
 [[gnu::noinline]] void warp_channels(kernel<T, Rows> run, ruk_interpolation interpolation,
                                      layout pixels, const warp_images& images,
-                                     const transform& to_source, ruk_point last, clip_rule clip) {
+                                     const double coeffs[][3], int row_count,
+                                     const clip_rule& clip) {
+  const transform to_source = transform_of(coeffs, row_count);
   for (int i = 0; i < pixels.channels; i++) {
     const channel of = {pixels, i};
-    const auto from = find_channel<const T, Rows>(images.src, images.src_step, of);
-    const auto to = find_channel<T, Rows>(images.dst, images.dst_step, of);
-    run(interpolation, {from, last, clip}, {to, images.ys, images.spans}, to_source, of);
+    const Rows<const T> from = find_channel<const T>(images.src, images.src_step, of);
+    const Rows<T> to = find_channel<T>(images.dst, images.dst_step, of);
+    run(interpolation, {from, images.last, clip}, {to, images.ys, images.spans}, to_source, of);
   }
 }
 
@@ -66,10 +60,9 @@ template <int Slot>
 void affine_slot(const void* src, void* dst, int srcStep, int dstStep, int yFirst, int yLast,
                  const ruk_warp_row_span* rowSpans, const double coeffs[2][3], int xMax, int yMax,
                  void*) {
-  const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, rowSpans};
+  const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, rowSpans, {xMax, yMax}};
   with_form<Slot, 4>([&]<class T, template <class> class Rows>(auto... form) {
-    warp_channels<T, Rows>(affine_kernel, form..., images, transform_of(coeffs, 2), {xMax, yMax},
-                           {});
+    warp_channels<T, Rows>(affine_kernel, form..., images, coeffs, 2, {});
   });
 }
 
@@ -77,10 +70,9 @@ template <int Slot>
 void plain_slot(const void* src, void* dst, int srcStep, int dstStep, int yFirst, int yLast,
                 const ruk_warp_row_span* spans, const double coeffs[3][3], void*, int lastX,
                 int lastY) {
-  const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, spans};
+  const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, spans, {lastX, lastY}};
   with_form<Slot, 4>([&]<class T, template <class> class Rows>(auto... form) {
-    warp_channels<T, Rows>(perspective_kernel, form..., images, transform_of(coeffs, 3),
-                           {lastX, lastY}, {});
+    warp_channels<T, Rows>(perspective_kernel, form..., images, coeffs, 3, {});
   });
 }
 
@@ -88,27 +80,33 @@ template <int Slot>
 void clipped_slot(const void* src, void* dst, int srcStep, int dstStep, int yFirst, int yLast,
                   const ruk_warp_row_span* spans, const double coeffs[3][3], void*, int roiX0,
                   int roiY0, int roiX1, int roiY1, int lastX, int lastY) {
-  const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, spans};
+  const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, spans, {lastX, lastY}};
   const box roi = {double(roiX0), double(roiY0), double(roiX1), double(roiY1)};
   with_form<Slot, 3>([&]<class T, template <class> class Rows>(auto... form) {
-    warp_channels<T, Rows>(perspective_kernel, form..., images, transform_of(coeffs, 3),
-                           {lastX, lastY}, {true, roi});
+    warp_channels<T, Rows>(perspective_kernel, form..., images, coeffs, 3, {true, roi});
   });
 }
 
-template <int... Affine, int... Plain, int... Clipped>
-constexpr ruk_warp_kernels fill_slots(std::integer_sequence<int, Affine...>,
-                                      std::integer_sequence<int, Plain...>,
-                                      std::integer_sequence<int, Clipped...>) {
-  return {{affine_slot<Affine>...}, {plain_slot<Plain>...}, {clipped_slot<Clipped>...}};
-}
-
-constexpr ruk_warp_kernels kernels =
-    fill_slots(std::make_integer_sequence<int, 96>(), std::make_integer_sequence<int, 72>(),
-               std::make_integer_sequence<int, 54>());
+template <class Slots>
+struct tables;
+template <int... Slot>
+struct tables<std::integer_sequence<int, Slot...>> {
+  static constexpr ruk_warp_affine_row_kernel* affine[] = {affine_slot<Slot>...};
+  static constexpr ruk_warp_perspective_row_kernel* perspective[] = {plain_slot<Slot>...};
+  static constexpr ruk_warp_perspective_clip_kernel* perspective_clip[] = {clipped_slot<Slot>...};
+};
+template <int Count>
+using full = tables<std::make_integer_sequence<int, Count>>;
+using of_8u_c1 = tables<std::integer_sequence<int, 0, 1, 2, linear_half_up>>;
 
 }  // namespace
 
-const ruk_warp_kernels& ruk_warp_kernel_table() { return kernels; }
+ruk_warp_kernels ruk_warp_kernel_table() {
+  return {full<96>::affine, full<72>::perspective, full<54>::perspective_clip};
+}
+
+ruk_warp_kernels ruk_warp_kernel_table_8u_c1() {
+  return {of_8u_c1::affine, of_8u_c1::perspective, of_8u_c1::perspective_clip};
+}
 
 }  // namespace LEVEL

@@ -45,11 +45,16 @@ using ruk_warp_perspective_clip_kernel = void(const void* src, void* dst, int sr
                                               int roiY0, int roiX1, int roiY1, int lastX,
                                               int lastY);
 
+// Tables of 96, 72 and 54 slots.
 struct ruk_warp_kernels {
-  ruk_warp_affine_row_kernel* affine[96];
-  ruk_warp_perspective_row_kernel* perspective[72];
-  ruk_warp_perspective_clip_kernel* perspective_clip[56];  // the last two are null
+  ruk_warp_affine_row_kernel* const* affine;
+  ruk_warp_perspective_row_kernel* const* perspective;
+  ruk_warp_perspective_clip_kernel* const* perspective_clip;
 };
 
 // The kernels of the current level.
-KIT_FUNCTION(const ruk_warp_kernels&, ruk_warp_kernel_table);
+KIT_FUNCTION(ruk_warp_kernels, ruk_warp_kernel_table);
+
+// The first three slots of each table, so that a program without other images holds no kernels for
+// them. The fourth is ruk_interp_linear_half_up.
+KIT_FUNCTION(ruk_warp_kernels, ruk_warp_kernel_table_8u_c1);

@@ -24,9 +24,9 @@ template <class T, template <class> class Rows = rows>
 using kernel = void (*)(ruk_interpolation interpolation, source<T, Rows> src,
                         const destination<T, Rows>& dst, const transform& to_source, channel of);
 
-// Whether it is a kernel of the public warps, which take bytes in one channel.
+// Whether it is a kernel for bytes in one channel. These have rules of their own.
 template <class T, template <class> class Rows>
-constexpr bool is_public = std::is_same_v<Rows<T>, rows<T>>;
+constexpr bool is_8u_c1 = std::is_same_v<Rows<T>, rows<T>>;
 
 // Where no other rule holds, an image is not extended by more than a pixel.
 template <class Source>
@@ -64,9 +64,9 @@ void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
   } else if (is_linear(interpolation)) {
     if constexpr (is_plain) {
       walk<one_sum>(linear<T, double>(), src, dst, to_source);
-    } else if constexpr (is_public<T, Rows> && cpu == ruk_cpu_sse3) {
+    } else if constexpr (is_8u_c1<T, Rows> && cpu == ruk_cpu_sse3) {
       walk<one_sum>(linear<T, float>(), src, dst, to_source);
-    } else if constexpr (is_public<T, Rows>) {
+    } else if constexpr (is_8u_c1<T, Rows>) {
       using in_lanes = affine_map<affine_sums{.lanes = has_wide_floats ? 4 : 2}>;
       walk<in_lanes>(linear_in_float(), src, dst, to_source);
     } else if constexpr (std::is_same_v<T, uint8_t>) {
@@ -83,7 +83,7 @@ void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
     } else {
       walk_cubic<one_sum>(src, dst, to_source, of);
     }
-  } else if constexpr (!is_public<T, Rows>) {
+  } else if constexpr (!is_8u_c1<T, Rows>) {
     walk<one_sum>(catmull_rom<T, double>{of}, src, dst, to_source);
   }
 }
@@ -98,7 +98,7 @@ void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
       walk<perspective_map>(linear_by_differences<T>(), src, dst, to_source);
     } else if (interpolation == ruk_interp_cubic) {
       walk<perspective_map>(cubic<T>{of}, src, dst, to_source);
-    } else if constexpr (!is_public<T, Rows>) {
+    } else if constexpr (!is_8u_c1<T, Rows>) {
       walk<perspective_map>(catmull_rom<T, double>{of}, src, dst, to_source);
     }
   } else if (interpolation == ruk_interp_nearest) {
@@ -121,7 +121,7 @@ void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
     }
   } else if (interpolation == ruk_interp_cubic) {
     walk_cubic<paired_perspective_map>(src, dst, to_source, of);
-  } else if constexpr (!is_public<T, Rows>) {
+  } else if constexpr (!is_8u_c1<T, Rows>) {
     if constexpr (has_interior) src = within_a_pixel(src);
     walk<paired_perspective_map>(catmull_rom<T, float>{of}, src, dst, to_source);
   }

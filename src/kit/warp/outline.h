@@ -4,6 +4,7 @@
 
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
+#include "kit/warp/channel.h"
 #include "kit/warp/maps.h"
 #include "kit/warp/transform.h"
 
@@ -81,15 +82,17 @@ void scan(const outline& covered, span ys, span* spans) {
   });
 }
 
-uint8_t mix(uint8_t outer, double outer_weight, uint8_t inner, double inner_weight) {
-  if (!fuses) return uint8_t(outer * outer_weight + inner * inner_weight + 0.5);
-  const double outer_part = multiply_add<double>(outer, outer_weight, 0.5);
-  return uint8_t(multiply_add<double>(inner, inner_weight, outer_part));
+template <class T>
+T mix(T outer, double outer_weight, T inner, double inner_weight) {
+  constexpr double half = std::is_integral_v<T> ? 0.5 : -0.0;  // minus zero leaves a sum as it is
+  if (!fuses) return T(outer * outer_weight + inner * inner_weight + half);
+  const double outer_part = multiply_add<double>(outer, outer_weight, half);
+  return T(multiply_add<double>(inner, inner_weight, outer_part));
 }
 
 // In each row that a steep edge crosses between two pixels, the outer one takes on the more of the
-// inner one, the nearer the edge is to it. `pixel(x, y)` is the byte of a pixel.
-template <class Pixel>
+// inner one, the nearer the edge is to it. `pixel(x, y)` is the value of a pixel.
+template <class T, class Pixel>
 void smooth_steep_edge(vertex from, vertex to, bool clockwise, const box& region, Pixel pixel) {
   const vertex run = to - from;
   if (run.x == 0) return;
@@ -103,13 +106,14 @@ void smooth_steep_edge(vertex from, vertex to, bool clockwise, const box& region
     if (!(region.left <= left && left < right && right <= region.right)) continue;
     const double inner = inside_is_left ? left : right;
     const double outer = inside_is_left ? right : left;
-    uint8_t& blended = pixel(ptrdiff_t(outer), y);
-    blended = mix(blended, __builtin_fabs(x - outer), pixel(ptrdiff_t(inner), y),
-                  __builtin_fabs(x - inner));
+    element<T>& blended = pixel(ptrdiff_t(outer), y);
+    blended = mix<T>(blended, __builtin_fabs(x - outer), pixel(ptrdiff_t(inner), y),
+                     __builtin_fabs(x - inner));
   }
 }
 
-void smooth_edges(rows<uint8_t> dst, const outline& covered) {
+template <class T>
+void smooth_edges(channel_rows<T> dst, const outline& covered) {
   const auto& [shape, direction, region] = covered;
   if (shape.count < 3) return;
   const bool clockwise = direction == winding::clockwise;
@@ -117,14 +121,22 @@ void smooth_edges(rows<uint8_t> dst, const outline& covered) {
     const vertex from = shape.vertices[i];
     const vertex to = shape.vertices[(i + 1) % shape.count];
     if (__builtin_fabs(to.y - from.y) > __builtin_fabs(to.x - from.x)) {
-      smooth_steep_edge(from, to, clockwise, region,
-                        [=](ptrdiff_t x, ptrdiff_t y) -> uint8_t& { return dst[y][x]; });
+      smooth_steep_edge<T>(from, to, clockwise, region,
+                           [=](ptrdiff_t x, ptrdiff_t y) -> element<T>& { return dst[y][x]; });
     } else {
       // A flat edge is a steep one of the transposed image.
-      smooth_steep_edge({from.y, from.x}, {to.y, to.x}, !clockwise,
-                        {region.top, region.left, region.bottom, region.right},
-                        [=](ptrdiff_t y, ptrdiff_t x) -> uint8_t& { return dst[y][x]; });
+      smooth_steep_edge<T>({from.y, from.x}, {to.y, to.x}, !clockwise,
+                           {region.top, region.left, region.bottom, region.right},
+                           [=](ptrdiff_t y, ptrdiff_t x) -> element<T>& { return dst[y][x]; });
     }
+  }
+}
+
+// The same for every channel of an image, alpha too.
+template <class T>
+void smooth_channels(void* dst, int step, layout pixels, const outline& covered) {
+  for (int i = 0; i < max(pixels.channels, pixels.stride); i++) {
+    smooth_edges(find_channel<T>(dst, step, {pixels, i}), covered);
   }
 }
 

@@ -9,6 +9,8 @@
 namespace LEVEL {
 namespace {
 
+using namespace warp;
+
 // a * b - c * d
 double cross(double a, double b, double c, double d) { return multiply_add(a, b, -(c * d)); }
 

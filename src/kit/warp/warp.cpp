@@ -2,11 +2,10 @@
 // leave the rest to a kernel.
 #include "kit/warp/warp.h"
 
-#include "kit/core/checks.h"
 #include "kit/core/level.h"
-#include "kit/core/rows.h"
+#include "kit/core/rounding.h"
 #include "kit/core/scratch.h"
-#include "kit/warp/kernels.h"
+#include "kit/warp/form.h"
 #include "kit/warp/outline.h"
 #include "kit/warp/transform.h"
 
@@ -17,20 +16,30 @@ bool is_region(ruk_rect roi) { return roi.x >= 0 && roi.y >= 0 && roi.width > 0 
 
 // The arguments that all warps have.
 struct warp_call {
-  rows<const uint8_t> src;
+  const void* src;
   ruk_size src_size;
+  int src_step;
   ruk_rect src_roi;
-  rows<uint8_t> dst;
+  void* dst;
+  int dst_step;
   ruk_rect dst_roi;
+  image_form form;
   int mode;  // the interpolation and ruk_interp_smooth_edge
 
-  ruk_status check(steps allowed) const {
-    if (ruk_status status = check_images<steps::any>(src_size, src, dst)) return status;
+  ruk_status check(motion kind) const {
+    if (!src || !dst) return rukStsNullPtrErr;
+    if (src_size.width <= 0 || src_size.height <= 0) return rukStsSizeErr;
     if (!is_region(src_roi) || !is_region(dst_roi)) return rukStsSizeErr;
-    if (allowed == steps::positive && (src.step <= 0 || dst.step <= 0)) return rukStsStepErr;
-    const bool known =
-        asked() == ruk_interp_nearest || is_linear(asked()) || asked() == ruk_interp_cubic;
-    return known ? rukStsNoErr : rukStsInterpolationErr;
+    if (kind == motion::perspective && (src_step <= 0 || dst_step <= 0)) return rukStsStepErr;
+    if (!is_known(asked())) return rukStsInterpolationErr;
+    if (!form.has_kernels(kind)) return rukStsBadArgErr;
+    return form.has_planes(src) && form.has_planes(dst) ? rukStsNoErr : rukStsNullPtrErr;
+  }
+
+  bool is_known(ruk_interpolation interpolation) const {
+    if (interpolation == ruk_interp_linear_half_up) return form.is_8u_c1();
+    return interpolation == ruk_interp_nearest || interpolation == ruk_interp_linear ||
+           interpolation == ruk_interp_cubic;
   }
 
   ruk_interpolation asked() const { return ruk_interpolation(mode & ~ruk_interp_smooth_edge); }
@@ -68,7 +77,7 @@ struct warp_plan {
   bool smooths_edges = false;
 };
 
-ruk_status draw(const warp_call& call, kernel<uint8_t> run, const warp_plan& plan) {
+ruk_status draw(const warp_call& call, motion kind, const warp_plan& plan) {
   const outline covered = {clip(plan.shape, call.dst_box()), plan.direction, call.dst_box()};
   const span ys = rows_of(covered);
   if (length(ys) <= 0) return rukStsWrongIntersectQuad;
@@ -77,10 +86,11 @@ ruk_status draw(const warp_call& call, kernel<uint8_t> run, const warp_plan& pla
   scan(covered, ys, spans.get());
 
   const ruk_point last = {call.src_size.width - 1, call.src_size.height - 1};
-  const source<uint8_t> src = {call.src, last, {plan.tests_positions, call.src_box()}};
-  const rows<uint8_t> dst(call.dst[ys.first], call.dst.step);
-  run(call.interpolation(), src, {dst, ys, spans.get()}, plan.to_source, {c1, 0});
-  if (plan.smooths_edges) smooth_edges(call.dst, covered);
+  const box window = call.src_box();
+  call.form.draw(kind, call.interpolation(),
+                 {call.src, call.src_step, last, call.dst, call.dst_step, ys, spans.get(),
+                  plan.to_source, plan.tests_positions ? &window : nullptr});
+  if (plan.smooths_edges) call.form.smooth_edges(call.dst, call.dst_step, covered);
   return rukStsNoErr;
 }
 
@@ -128,10 +138,10 @@ vertex snapped(vertex point) {
   return {snap(point.x), snap(point.y)};
 }
 
-ruk_status check_quads(const warp_call& call, steps allowed, const double srcQuad[4][2],
+ruk_status check_quads(const warp_call& call, motion kind, const double srcQuad[4][2],
                        const double dstQuad[4][2]) {
   if (!srcQuad || !dstQuad) return rukStsNullPtrErr;
-  if (ruk_status status = call.check(allowed)) return status;
+  if (ruk_status status = call.check(kind)) return status;
   if (winding_of(quadrangle(srcQuad)) == winding::none) return rukStsQuadErr;
   if (winding_of(quadrangle(dstQuad)) == winding::none) return rukStsQuadErr;
   return call.misses_source() ? rukStsWrongIntersectROI : rukStsNoErr;
@@ -149,14 +159,9 @@ ruk_status get_quad(ruk_rect roi, double quad[4][2], const double coeffs[][3], i
   return winding_of(mapped) == winding::none ? rukStsCoeffErr : rukStsNoErr;
 }
 
-}  // namespace
-
-ruk_status ruk_warp_affine_back_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
-                                      ruk_rect srcRoi, uint8_t* dst, int dstStep, ruk_rect dstRoi,
-                                      const double coeffs[2][3], int interpolation) {
-  const warp_call call = {{src, srcStep}, srcSize, srcRoi, {dst, dstStep}, dstRoi, interpolation};
+ruk_status affine_back(const warp_call& call, const double coeffs[][3]) {
   if (!coeffs) return rukStsNullPtrErr;
-  if (ruk_status status = call.check(steps::any)) return status;
+  if (ruk_status status = call.check(motion::affine)) return status;
   const transform back = transform_of(coeffs, 2);
   if (!has_finite_coefficients(back) || has_singular_linear_part(back)) return rukStsCoeffErr;
   if (call.misses_source()) return rukStsWrongIntersectROI;
@@ -164,39 +169,32 @@ ruk_status ruk_warp_affine_back_8u_c1(const uint8_t* src, ruk_size srcSize, int 
   const polygon shape = map_corners(affine_inverse(back), call.src_box());
   const winding direction = winding_of(shape);
   if (direction == winding::none) return rukStsCoeffErr;
-  return draw(call, affine_kernel, {back, shape, direction});
+  return draw(call, motion::affine, {back, shape, direction});
 }
 
-ruk_status ruk_warp_perspective_back_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
-                                           ruk_rect srcRoi, uint8_t* dst, int dstStep,
-                                           ruk_rect dstRoi, const double coeffs[3][3],
-                                           int interpolation) {
-  const warp_call call = {{src, srcStep}, srcSize, srcRoi, {dst, dstStep}, dstRoi, interpolation};
+ruk_status perspective_back(const warp_call& call, const double coeffs[][3]) {
   if (!coeffs) return rukStsNullPtrErr;
-  if (ruk_status status = call.check(steps::positive)) return status;
+  if (ruk_status status = call.check(motion::perspective)) return status;
   const transform back = transform_of(coeffs, 3);
   if (!is_usable_perspective(back)) return rukStsCoeffErr;
   if (call.misses_source()) return rukStsWrongIntersectROI;
 
   const polygon shape = map_corners(adjugate(back), call.src_box());
   const winding direction = winding_of(shape);
-  if (direction != winding::none) return draw(call, perspective_kernel, {back, shape, direction});
+  if (direction != winding::none) return draw(call, motion::perspective, {back, shape, direction});
 
   // The source region is flat or reaches the horizon: start from the destination region instead.
   const polygon origin = map_corners(back, call.dst_box());
   if (are_apart(bounds_of(origin), call.src_box())) return rukStsWrongIntersectQuad;
   const bool inside =
       winding_of(origin) != winding::none && contains(call.src_box(), bounds_of(origin));
-  return draw(call, perspective_kernel,
+  return draw(call, motion::perspective,
               {back, corners_of(call.dst_box()), winding::clockwise, !inside});
 }
 
-ruk_status ruk_warp_affine_quad_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
-                                      ruk_rect srcRoi, const double srcQuad[4][2], uint8_t* dst,
-                                      int dstStep, ruk_rect dstRoi, const double dstQuad[4][2],
-                                      int interpolation) {
-  const warp_call call = {{src, srcStep}, srcSize, srcRoi, {dst, dstStep}, dstRoi, interpolation};
-  if (ruk_status status = check_quads(call, steps::any, srcQuad, dstQuad)) return status;
+ruk_status affine_quad(const warp_call& call, const double srcQuad[4][2],
+                       const double dstQuad[4][2]) {
+  if (ruk_status status = check_quads(call, motion::affine, srcQuad, dstQuad)) return status;
   const polygon from = quadrangle(srcQuad);
   const polygon to = quadrangle(dstQuad);
   const transform forward = affine_between(from, to);
@@ -212,17 +210,14 @@ ruk_status ruk_warp_affine_quad_8u_c1(const uint8_t* src, ruk_size srcSize, int 
       plan.shape.vertices[i] = snapped(carry(forward, plan.shape.vertices[i]));
     }
   }
-  if (ruk_status status = draw(call, affine_kernel, plan)) return status;
+  if (ruk_status status = draw(call, motion::affine, plan)) return status;
   const bool as_given = agrees(fourth.x, dstQuad[3][0]) && agrees(fourth.y, dstQuad[3][1]);
   return as_given ? rukStsNoErr : rukStsAffineQuadChanged;
 }
 
-ruk_status ruk_warp_perspective_quad_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
-                                           ruk_rect srcRoi, const double srcQuad[4][2],
-                                           uint8_t* dst, int dstStep, ruk_rect dstRoi,
-                                           const double dstQuad[4][2], int interpolation) {
-  const warp_call call = {{src, srcStep}, srcSize, srcRoi, {dst, dstStep}, dstRoi, interpolation};
-  if (ruk_status status = check_quads(call, steps::positive, srcQuad, dstQuad)) return status;
+ruk_status perspective_quad(const warp_call& call, const double srcQuad[4][2],
+                            const double dstQuad[4][2]) {
+  if (ruk_status status = check_quads(call, motion::perspective, srcQuad, dstQuad)) return status;
   const polygon from = quadrangle(srcQuad);
   const polygon to = quadrangle(dstQuad);
   if (are_apart(bounds_of(from), call.src_box())) return rukStsWrongIntersectQuad;
@@ -231,7 +226,73 @@ ruk_status ruk_warp_perspective_quad_8u_c1(const uint8_t* src, ruk_size srcSize,
   warp_plan plan = {perspective_between(to, from), to, winding_of(to)};
   plan.tests_positions = !inside;
   plan.smooths_edges = inside && call.smooths_edges();
-  return draw(call, perspective_kernel, plan);
+  return draw(call, motion::perspective, plan);
+}
+
+}  // namespace
+
+ruk_status ruk_warp_affine_back(const void* src, ruk_size srcSize, int srcStep, ruk_rect srcRoi,
+                                void* dst, int dstStep, ruk_rect dstRoi, int form,
+                                const double coeffs[2][3], int interpolation) {
+  return affine_back(
+      {src, srcSize, srcStep, srcRoi, dst, dstStep, dstRoi, form_of(form), interpolation}, coeffs);
+}
+
+ruk_status ruk_warp_affine_back_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
+                                      ruk_rect srcRoi, uint8_t* dst, int dstStep, ruk_rect dstRoi,
+                                      const double coeffs[2][3], int interpolation) {
+  return affine_back(
+      {src, srcSize, srcStep, srcRoi, dst, dstStep, dstRoi, form_8u_c1(), interpolation}, coeffs);
+}
+
+ruk_status ruk_warp_perspective_back(const void* src, ruk_size srcSize, int srcStep,
+                                     ruk_rect srcRoi, void* dst, int dstStep, ruk_rect dstRoi,
+                                     int form, const double coeffs[3][3], int interpolation) {
+  return perspective_back(
+      {src, srcSize, srcStep, srcRoi, dst, dstStep, dstRoi, form_of(form), interpolation}, coeffs);
+}
+
+ruk_status ruk_warp_perspective_back_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
+                                           ruk_rect srcRoi, uint8_t* dst, int dstStep,
+                                           ruk_rect dstRoi, const double coeffs[3][3],
+                                           int interpolation) {
+  return perspective_back(
+      {src, srcSize, srcStep, srcRoi, dst, dstStep, dstRoi, form_8u_c1(), interpolation}, coeffs);
+}
+
+ruk_status ruk_warp_affine_quad(const void* src, ruk_size srcSize, int srcStep, ruk_rect srcRoi,
+                                const double srcQuad[4][2], void* dst, int dstStep, ruk_rect dstRoi,
+                                const double dstQuad[4][2], int form, int interpolation) {
+  return affine_quad(
+      {src, srcSize, srcStep, srcRoi, dst, dstStep, dstRoi, form_of(form), interpolation}, srcQuad,
+      dstQuad);
+}
+
+ruk_status ruk_warp_affine_quad_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
+                                      ruk_rect srcRoi, const double srcQuad[4][2], uint8_t* dst,
+                                      int dstStep, ruk_rect dstRoi, const double dstQuad[4][2],
+                                      int interpolation) {
+  return affine_quad(
+      {src, srcSize, srcStep, srcRoi, dst, dstStep, dstRoi, form_8u_c1(), interpolation}, srcQuad,
+      dstQuad);
+}
+
+ruk_status ruk_warp_perspective_quad(const void* src, ruk_size srcSize, int srcStep,
+                                     ruk_rect srcRoi, const double srcQuad[4][2], void* dst,
+                                     int dstStep, ruk_rect dstRoi, const double dstQuad[4][2],
+                                     int form, int interpolation) {
+  return perspective_quad(
+      {src, srcSize, srcStep, srcRoi, dst, dstStep, dstRoi, form_of(form), interpolation}, srcQuad,
+      dstQuad);
+}
+
+ruk_status ruk_warp_perspective_quad_8u_c1(const uint8_t* src, ruk_size srcSize, int srcStep,
+                                           ruk_rect srcRoi, const double srcQuad[4][2],
+                                           uint8_t* dst, int dstStep, ruk_rect dstRoi,
+                                           const double dstQuad[4][2], int interpolation) {
+  return perspective_quad(
+      {src, srcSize, srcStep, srcRoi, dst, dstStep, dstRoi, form_8u_c1(), interpolation}, srcQuad,
+      dstQuad);
 }
 
 ruk_status ruk_get_affine_quad(ruk_rect srcRoi, double quad[4][2], const double coeffs[2][3]) {

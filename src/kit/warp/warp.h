@@ -1,4 +1,4 @@
-// Affine and perspective warps of 8-bit images.
+// Affine and perspective warps.
 //
 // `src` and `dst` point at pixel (0, 0) of their images, and all coordinates are those of the whole
 // images, with pixel centres at integers. A pixel of `dstRoi` is written when its source position
@@ -36,6 +36,27 @@ KIT_FUNCTION(ruk_status, ruk_warp_affine_quad_8u_c1, const uint8_t* src, ruk_siz
 KIT_FUNCTION(ruk_status, ruk_warp_perspective_quad_8u_c1, const uint8_t* src, ruk_size srcSize,
              int srcStep, ruk_rect srcRoi, const double srcQuad[4][2], uint8_t* dst, int dstStep,
              ruk_rect dstRoi, const double dstQuad[4][2], int interpolation);
+
+// The same warps for images of any form, whose code is layout + 8 * type:
+//
+//   layout   0 c1, 1 c3, 2 ac4, 3 p3, 4 c4, 5 p4
+//   type     0 8u, 1 32f, 2 16u, 3 64f (affine warps only)
+//
+// A planar image is given by an array of the addresses of its planes, which share one step; calls
+// may share the array. The alpha of ac4 keeps its values, except that smooth edges blend it too.
+// ruk_interp_linear_half_up is for form 0 alone.
+KIT_FUNCTION(ruk_status, ruk_warp_affine_back, const void* src, ruk_size srcSize, int srcStep,
+             ruk_rect srcRoi, void* dst, int dstStep, ruk_rect dstRoi, int form,
+             const double coeffs[2][3], int interpolation);
+KIT_FUNCTION(ruk_status, ruk_warp_perspective_back, const void* src, ruk_size srcSize, int srcStep,
+             ruk_rect srcRoi, void* dst, int dstStep, ruk_rect dstRoi, int form,
+             const double coeffs[3][3], int interpolation);
+KIT_FUNCTION(ruk_status, ruk_warp_affine_quad, const void* src, ruk_size srcSize, int srcStep,
+             ruk_rect srcRoi, const double srcQuad[4][2], void* dst, int dstStep, ruk_rect dstRoi,
+             const double dstQuad[4][2], int form, int interpolation);
+KIT_FUNCTION(ruk_status, ruk_warp_perspective_quad, const void* src, ruk_size srcSize, int srcStep,
+             ruk_rect srcRoi, const double srcQuad[4][2], void* dst, int dstStep, ruk_rect dstRoi,
+             const double dstQuad[4][2], int form, int interpolation);
 
 // Where `coeffs` take the corner pixels of `srcRoi`, clockwise from the top left one. If that is no
 // finite, convex quadrangle, it is written all the same and the status is rukStsCoeffErr.
