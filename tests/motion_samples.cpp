@@ -73,6 +73,16 @@ TEST(sparse_points, are_taken_within_their_range_until_there_are_enough) {
   for (const auto [x, y] : points) EXPECT_TRUE(level[y][x] >= 60 && level[y][x] <= 120);
 }
 
+// Of a diagonal band, whose bounds are ten times as large as itself.
+TEST(sample_grid, of_a_narrow_overlap_has_room_for_all_its_rows) {
+  const qz_lx_motion narrowing = {{10, -10, 0, 0, 1, 0, 0, 0, 1}};
+  point_list<most_grid_points> points;
+  const sample_grid grid = grid_over_overlap({1000, 1000}, narrowing, 800);
+  grid.for_each([&](ruk_point at) { points.add(at); });
+  EXPECT_EQ(points.size(), grid.columns * grid.rows);
+  EXPECT_GT(points.end()[-1].y, 980);
+}
+
 TEST(overlap, is_the_frame_clipped_to_the_reference) {
   const std::pair<qz_lx_motion, std::array<double, 5>> cases[] = {
       {{}, {99 * 79, 0, 99, 0, 79}},

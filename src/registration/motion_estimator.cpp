@@ -17,7 +17,7 @@
 namespace {
 
 using pyramid = pyramid_levels<const uint8_t>;
-using level_points = point_list<5000>;  // a grid can have more than was wanted
+using level_points = point_list<most_grid_points>;
 
 constexpr int most_levels = 16;
 

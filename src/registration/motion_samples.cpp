@@ -45,9 +45,12 @@ sample_grid grid_over_overlap(ruk_size size, const qz_lx_motion& motion, int wan
   const int right = std::min(overlap.max_x, size.width - window_radius) - 1;
   const int top = std::max(overlap.min_y, window_radius) + 1;
   const int bottom = std::min(overlap.max_y, size.height - window_radius) - 1;
-  const int step = std::max(int(std::sqrt(overlap.area / wanted)), 1);
-  const auto points_along = [=](int length) { return std::max((length + step - 1) / step, 0); };
-  return {{left, top}, step, points_along(right - left), points_along(bottom - top)};
+  int step = std::max(int(std::sqrt(overlap.area / wanted)), 1);
+  const auto points_along = [&](int length) { return std::max((length + step - 1) / step, 0); };
+  const auto columns = [&] { return points_along(right - left); };
+  const auto rows = [&] { return points_along(bottom - top); };
+  while (columns() * rows() > most_grid_points) step++;  // the overlap is a sliver of its box
+  return {{left, top}, step, columns(), rows()};
 }
 
 ruk_point clearest_point_in(ruk_point corner, int side, plane<const uint8_t> reference,

@@ -9,6 +9,7 @@
 
 inline constexpr int least_samples = 400;
 inline constexpr int most_samples = 1200;
+inline constexpr int most_grid_points = 5000;  // a grid can have more than was wanted
 
 // None where the window leaves the reference or the frame.
 std::optional<sample> compare_at(ruk_point at, plane<const uint8_t> reference,
@@ -29,7 +30,7 @@ struct sample_grid {
   }
 };
 
-// About so many points over the overlap of two frames.
+// About so many points over the overlap of two frames, and never more than most_grid_points.
 sample_grid grid_over_overlap(ruk_size size, const qz_lx_motion& motion, int wanted);
 
 // About the point of a square of the reference at which both frames rise the most alike, and so
