@@ -40,17 +40,19 @@ TEST(robust_solve, scale_is_that_of_the_median_deviation) {
 
 TEST(robust_solve, fits_a_line_through_outliers) {
   dice roll;
-  linear_system system;
+  linear_system system(3000);
   for (const int count : {200, 3000}) {
-    ASSERT_TRUE(system.restart(2, count));
+    system.restart(2);
     for (int i = 0; i < count; i++) {
       const float x = roll.between(-100, 100);
-      system.add({{x, 1}, 3 * x - 5 + roll.between(-200, 200) / 100.f + (i % 10 == 0 ? 30 : 0)});
+      const float outlier = i % 10 == 0 ? 300 : 0;
+      system.add({{x, 1}, 0.03f * x - 5 + roll.between(-200, 200) / 100.f + outlier});
     }
-    EXPECT_NEAR(system.qz_lx_irls_solve(qz_lx_weights_tukey, 0, 1)[1], -5 + 3, 0.5);
+    // The mean of the outliers is 30, and even the first pass is not pulled by it.
+    EXPECT_NEAR(system.qz_lx_irls_solve(qz_lx_weights_tukey, 0, 1)[1], -5, 0.5);
     for (const char* name : {"huber", "tukey", "cauchy", "L1"}) {
       const unknowns line = system.qz_lx_irls_solve(qz_lx_weight_function(name), 0, 10);
-      EXPECT_NEAR(line[0], 3, 0.01) << name;
+      EXPECT_NEAR(line[0], 0.03, 0.01) << name;
       EXPECT_NEAR(line[1], -5, 1) << name;
     }
   }

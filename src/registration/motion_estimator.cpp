@@ -29,6 +29,10 @@ constexpr double settled = 0.01;
 constexpr double surely_alike = 0.5;
 constexpr int longest_measured = 1024;
 
+// In the sides of a level.
+constexpr ruk_point corners[] = {{0, 0}, {1, 0}, {0, 1}, {1, 1}};
+constexpr int equations_of_corners = 2 * std::size(corners);
+
 bool within(int value, int low, int high) { return value >= low && value <= high; }
 
 bool can_estimate(const pyramid& reference, const pyramid& frame, const qz_lx_me_config& config) {
@@ -49,6 +53,7 @@ class motion_search {
   }
 
   bool run() {
+    if (!system) return false;
     if (!search(config.model)) return false;
     if (!is_projective()) return true;
 
@@ -135,18 +140,19 @@ class motion_search {
     return qz_lx_homography_recenter(zoom_by(level.focal_b / level.focal_a), level.centre());
   }
 
+  // False without points.
   bool refine(int level) {
     const level_points points = points_on(level);
+    if (points.size() == 0) return false;
     const int steps = level == 0 ? config.iterations_finest : config.iterations_coarse;
     for (int k = 0; k < steps; k++) {
       const level_geometry geometry = geometry_of(level, k);
-      if (!compare_at_all(points, level, geometry)) return false;
+      compare_at_all(points, level, geometry);
       // Where nothing differs, a solution would be its own rounding, and lead astray.
       if (!system.is_overdetermined() || !frames_differ) break;
       if (model->has_perspective) hold_corners(geometry);
 
-      const unknowns p =
-          system.qz_lx_irls_solve(qz_lx_weights_tukey, 0, config.irls_iterations, true);
+      const unknowns p = system.qz_lx_irls_solve(qz_lx_weights_tukey, 0, config.irls_iterations);
       const qz_lx_motion step = model->qz_lx_motion_from_params(p, geometry);
       if (qz_lx_motion_compose(*model, motion, step, geometry.size) <= settled) break;
     }
@@ -170,14 +176,10 @@ class motion_search {
     return points;
   }
 
-  // False without points or memory.
-  bool compare_at_all(const level_points& points, int level, const level_geometry& geometry) {
-    constexpr int of_corners = 8;
-    if (points.size() == 0) return false;
-    if (!system.restart(model->parameter_count, points.size() + of_corners)) return false;
+  void compare_at_all(const level_points& points, int level, const level_geometry& geometry) {
+    system.restart(model->parameter_count);
     frames_differ = false;
     for (const ruk_point at : points) qz_lx_linearize_sample(at, level, geometry);
-    return true;
   }
 
   // Adds the equation of a point, unless its window leaves a frame.
@@ -193,10 +195,10 @@ class motion_search {
   // frames show too little.
   void hold_corners(const level_geometry& geometry) {
     constexpr float gradient = 1000;
-    const auto [width, height] = geometry.size;
-    for (const ruk_point corner : {ruk_point{0, 0}, {width, 0}, {0, height}, {width, height}}) {
-      system.add(model->linearize({corner, gradient, 0, 0}, geometry));
-      system.add(model->linearize({corner, 0, gradient, 0}, geometry));
+    for (const auto [right, down] : corners) {
+      const ruk_point at = {right * geometry.size.width, down * geometry.size.height};
+      system.add(model->linearize({at, gradient, 0, 0}, geometry));
+      system.add(model->linearize({at, 0, gradient, 0}, geometry));
     }
   }
 
@@ -209,7 +211,7 @@ class motion_search {
   const bool is_sparse = config.sampling == QZ_LX_ME_SPARSE;
 
   sparse_points sparse;  // on the level sample_levels - 1
-  linear_system system;
+  linear_system system{most_grid_points + equations_of_corners};
   // Of the level at hand.
   const motion_model* model;
   const window_reader* read;

@@ -112,23 +112,22 @@ float qz_lx_robust_scale(std::span<float> values) {
   return float(1.4826 * median_of(values));
 }
 
-bool linear_system::restart(int unknown_count, int64_t most_equations) {
-  width = unknown_count;
-  height = 0;
-  if (most_equations <= capacity) return most_equations > 0;
-
+linear_system::linear_system(int most_equations) {
   // The kit's sums go by the alignment of their vectors: each starts at a multiple of 64 bytes.
-  const int64_t rows = round_up(most_equations, 1024);
+  const int64_t rows = round_up(most_equations, 16);
   const auto matrices = {&jacobian, &decomposed};
   const auto vectors = {&residuals, &errors, &weights, &roots, &weighted, &scratch};
   memory = new_array<float>(rows * (matrices.size() * max_unknowns + vectors.size()));
-  capacity = memory ? rows : 0;
-  if (!memory) return false;
+  if (!memory) return;
 
   float* next = memory.get();
   for (float** matrix : matrices) *matrix = std::exchange(next, next + rows * max_unknowns);
   for (float** vector : vectors) *vector = std::exchange(next, next + rows);
-  return true;
+}
+
+void linear_system::restart(int unknown_count) {
+  width = unknown_count;
+  height = 0;
 }
 
 void linear_system::add(const equation& row) {
@@ -173,14 +172,11 @@ float linear_system::cost_of(const unknowns& x) {
   return sum_of(scratch, height) / sum_of(weights, height);
 }
 
-unknowns linear_system::qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes,
-                                         bool is_near_zero) {
+unknowns linear_system::qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes) {
   std::fill_n(weights, height, 1.f);
   std::fill_n(roots, height, 1.f);
-  if (is_near_zero) {
-    std::copy_n(residuals, height, errors);
-    reweigh(weigh, tuning);
-  }
+  std::copy_n(residuals, height, errors);
+  reweigh(weigh, tuning);
   unknowns x = {};
   float cost = std::numeric_limits<float>::max() / 2;
 

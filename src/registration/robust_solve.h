@@ -40,19 +40,20 @@ float qz_lx_robust_scale(std::span<float> values);
 // Equations J x = r, and the memory that it takes to solve them. One object serves many systems.
 class linear_system {
  public:
-  // Drops all equations and makes room for so many in so many unknowns. False for none, or without
-  // memory.
-  bool restart(int unknown_count, int64_t most_equations);
+  // Without memory it tests false, and nothing else may be asked of it.
+  explicit linear_system(int most_equations);
+  explicit operator bool() const { return bool(memory); }
+
+  // Drops all equations, for others in so many unknowns.
+  void restart(int unknown_count);
   void add(const equation& row);
 
   bool is_overdetermined() const { return height > width; }
 
-  // The first pass is plain least squares, unless the solution is known to be near 0: then it has
-  // weights too, by what 0 leaves, and outliers pull it no more than the others. Passes end when
-  // they no longer lower the cost or change the solution. Where not even the first can solve the
-  // system, every unknown is 0.
-  unknowns qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes,
-                            bool is_near_zero = false);
+  // The solution is expected near 0: the first pass has weights by what 0 leaves, so that outliers
+  // pull it no more than later ones. Passes end when they no longer lower the cost or change the
+  // solution. Where not even the first can solve the system, every unknown is 0.
+  unknowns qz_lx_irls_solve(weight_function weigh, float tuning, int most_passes);
 
  private:
   bool reweigh(weight_function weigh, float tuning);
@@ -61,7 +62,6 @@ class linear_system {
 
   int width = 0;
   int height = 0;
-  int64_t capacity = 0;
   owned_array<float> memory;
 
   // Matrices, row after row.
