@@ -188,7 +188,7 @@ qz_lx_motion align_exposure(int exposure, picture frame, picture middle) {
     qz_lx_build_multires_pyramid(&source, &pair.histograms[i], pair.config.search_levels,
                                  pyramids[i].get());
   }
-  EXPECT_TRUE(estimate_motion(*pyramids[0], *pyramids[1], pair));
+  EXPECT_EQ(estimate_motion(*pyramids[0], *pyramids[1], pair), QZ_LX_ME_FOUND);
   return pair.motion;
 }
 
@@ -256,8 +256,14 @@ TEST(global_motion, of_noise_of_any_size_is_finite_or_fails) {
                                     .search_levels = roll.between(1, 4),
                                     .model = roll.between(-1, 5)};
     qz_lx_motion motion;
-    found_count += qz_lx_global_me_pyramids({{b, a}}, {&config, 1}, {&motion, 1}) == 0;
+    const bool found =
+        qz_lx_global_me_pyramids({{b, a}}, {&config, 1}, {&motion, 1}) == QZ_LX_ME_FOUND;
+    found_count += found;
     for (const double entry : motion.m) ASSERT_TRUE(std::isfinite(entry)) << i;
+    // A projective search that runs out of the frame still has rest to try.
+    const bool can_rest = config.sampling != QZ_LX_ME_SPARSE && config.search_levels <= a.depth &&
+                          &motion_model_of(config.model) == &motion_model_of(QZ_LX_ME_PROJECTIVE);
+    EXPECT_TRUE(found || !can_rest) << i;
   }
   EXPECT_GT(found_count, 100);
 }
@@ -284,7 +290,7 @@ TEST_F(small_pair, a_bad_configuration_fails_its_own_frame_only) {
     burst[1].sampling = QZ_LX_ME_SPARSE;
     burst[1].*field = value;
     qz_lx_motion motions[] = {untouched, untouched, untouched, untouched};
-    EXPECT_EQ(qz_lx_global_me_pyramids({{a, b, b, b}}, burst, motions), 1);
+    EXPECT_EQ(qz_lx_global_me_pyramids({{a, b, b, b}}, burst, motions), QZ_LX_ME_NONE);
     EXPECT_EQ(motions[0], qz_lx_motion());
     EXPECT_EQ(motions[1], untouched);
     EXPECT_LT(corner_error(motions[2], truth, small), 0.1);
@@ -297,7 +303,7 @@ TEST_F(small_pair, fails_without_points_or_memory) {
   EXPECT_FALSE(estimate(a[0], b[0], nothing));
   qz_lx_motion motion;
   const without_memory none;
-  EXPECT_EQ(qz_lx_global_me_pyramids({{a}}, {&usual, 1}, {&motion, 1}), 1);
+  EXPECT_EQ(qz_lx_global_me_pyramids({{a}}, {&usual, 1}, {&motion, 1}), QZ_LX_ME_NO_MEMORY);
 }
 
 TEST_F(small_pair, alignment_writes_no_motion_after_a_failure_or_of_an_unknown_model) {
@@ -305,11 +311,11 @@ TEST_F(small_pair, alignment_writes_no_motion_after_a_failure_or_of_an_unknown_m
                                       {320, 360, 320, qz_lx_planar_gray, 0, second.data, {}, {}}};
   qz_lx_me_config config[] = {{.is_reference = 1}, {.enabled = 1, .samples = 0, .model = 7}};
   qz_lx_motion motions[] = {untouched, untouched};
-  EXPECT_EQ(qz_lx_estimate_alignment(views, {{1, 1}}, config, motions), 1);
+  EXPECT_EQ(qz_lx_estimate_alignment(views, {{1, 1}}, config, motions), QZ_LX_ME_NONE);
   config[1].samples = 400;
-  EXPECT_EQ(qz_lx_estimate_alignment(views, {{1, 0}}, config, motions), 1);
+  EXPECT_EQ(qz_lx_estimate_alignment(views, {{1, 0}}, config, motions), QZ_LX_ME_NONE);
   EXPECT_EQ(motions[0], untouched);
-  EXPECT_EQ(qz_lx_estimate_alignment(views, {{1, 1}}, config, motions), 0);
+  EXPECT_EQ(qz_lx_estimate_alignment(views, {{1, 1}}, config, motions), QZ_LX_ME_FOUND);
   EXPECT_EQ(motions[0], qz_lx_motion());
   EXPECT_EQ(motions[1], untouched);
 }

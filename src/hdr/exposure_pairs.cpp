@@ -1,6 +1,8 @@
 // Exposures are compared by the ranks of their pixels, which the cumulative histograms tell.
 #include "hdr/exposure_pairs.h"
 
+#include <algorithm>
+
 #include "hdr/alignment_config.h"
 #include "platform/parallel.h"
 #include "util/planar_image.h"
@@ -23,7 +25,7 @@ void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposu
   for (int i = 0; i < hdr_pair_count; i++) {
     const int k = other_frames[i];
     exposure_pair& pair = pairs[i];
-    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}, false};
+    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}, 0};
     qz_lx_me_config& config = pair.config;
     config.ref_pyramid = 1;  // of the pair's two
     if (config.sampling == QZ_LX_ME_GRID) continue;
@@ -31,16 +33,21 @@ void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposu
     auto& [own, partner] = pair.histograms;
     const auto [low, high] =
         qz_lx_hist256_clip_tails(own.bins, partner.bins, config.ref_low, config.ref_high);
-    config.sample_low = low;
-    config.sample_high = high;
     qz_lx_hist256_cdf_lut(own);
     qz_lx_hist256_cdf_lut(partner);
+    const int white = own.lut[255];  // 255 or 254
+    config.sample_low = low;
+    config.sample_high = std::max(high - (255 - white), 0);
   }
 }
 
-bool estimate_motion(const qz_frame& other, const qz_frame& reference, exposure_pair& pair) {
+qz_lx_me_result estimate_motion(const qz_frame& other, const qz_frame& reference,
+                                exposure_pair& pair) {
   const qz_lx_planar_image pyramids[] = {*qz_lx_planar_image_from_frame(other),
                                          *qz_lx_planar_image_from_frame(reference)};
   const int32_t depths[] = {pair.config.search_levels, pair.config.search_levels};
-  return qz_lx_estimate_alignment(pyramids, depths, {&pair.config, 1}, {&pair.motion, 1}) == 0;
+  const qz_lx_me_result result =
+      qz_lx_estimate_alignment(pyramids, depths, {&pair.config, 1}, {&pair.motion, 1});
+  pair.left_out = result != QZ_LX_ME_FOUND;
+  return result;
 }

@@ -15,7 +15,7 @@ struct exposure_pair {
   qz_lx_hist256 histograms[2];
   qz_lx_me_config config;  // both pyramids have its search_levels, which are the same for each pair
   qz_lx_motion motion;     // the identity until it is found
-  bool has_motion;         // version 1: whether it was found
+  int32_t left_out;        // whether the reference stands in for the frame
 };
 
 using exposure_pairs = std::array<exposure_pair, hdr_pair_count>;
@@ -26,5 +26,6 @@ bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histog
 // Makes the pairs for frames of the size.
 void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposure_pairs& pairs);
 
-// Finds the motion of a pair on the pyramids of its two frames: false on failure.
-bool estimate_motion(const qz_frame& other, const qz_frame& reference, exposure_pair& pair);
+// Finds the motion of a pair on the pyramids of its two frames, or leaves its frame out.
+qz_lx_me_result estimate_motion(const qz_frame& other, const qz_frame& reference,
+                                exposure_pair& pair);

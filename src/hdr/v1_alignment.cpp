@@ -1,7 +1,6 @@
 // Motions are estimated on pyramids of the equalised lumas, the two pairs side by side.
 #include "hdr/v1_alignment.h"
 
-#include "registration/motion_samples.h"
 #include "registration/multires_pyramid.h"
 #include "registration/plane_warp.h"
 #include "util/dumps.h"
@@ -16,13 +15,6 @@ owned_frame new_pyramid_frame(const qz_frame& frame, int depth) {
   // A dump also shows what lies between the levels.
   if (pyramid && wanted(hdr_dump_inputs)) fill_plane(luma_of(*pyramid), 0);
   return pyramid;
-}
-
-// Whether the search had points to go by: in a frame that is white all over there are none.
-bool has_points(const qz_frame& pyramid, ruk_size size, const qz_lx_me_config& config) {
-  const auto levels = levels_from(pyramid_base<const uint8_t>(pyramid, size), config.sample_levels,
-                                  pyramid_layout::three_taps);
-  return choose_sparse_points(levels[config.sample_levels - 1], config).size() > 0;
 }
 
 // `index` is that of the pair, which has a frame for each of its two pyramids.
@@ -43,11 +35,9 @@ ruk_status qz_lx_hdr_multires_and_alignment_host(const hdr_frames& frames, int i
     const owned_frame picture = qz_convert_frame(*pyramids[i], qz_frame_format_yuv420);
     if (picture) qz_lx_log_qz_frame(1, {picture.get(), 1}, {"pyramid_%02d", 2 * index + i + 1});
   }
-  pair.has_motion = estimate_motion(*pyramids[0], *pyramids[1], pair);
-  if (pair.has_motion) return rukStsNoErr;
-  LX_LOG(ERROR, QZ_LX_HDR_CPU, "Error in alignment estimation");
-  return has_points(*pyramids[0], luma_of(partners[0]).size(), pair.config) ? rukStsErr
-                                                                            : rukStsNoErr;
+  const qz_lx_me_result result = estimate_motion(*pyramids[0], *pyramids[1], pair);
+  if (pair.left_out) LX_LOG(ERROR, QZ_LX_HDR_CPU, "Error in alignment estimation");
+  return result == QZ_LX_ME_NO_MEMORY ? rukStsNoMemErr : rukStsNoErr;
 }
 
 // `room` takes the plane with its borders.

@@ -3,8 +3,8 @@
 
 #include "hdr/exposure_pairs.h"
 
-// Writes the motions of the pairs. One that is not found is no failure: a frame that is white all
-// over has none.
+// Writes the motions of the pairs. Only want of memory is a failure: a frame without a motion is
+// left out.
 ruk_status estimate_motions(const hdr_frames& frames, exposure_pairs& pairs);
 
 // Warps a 4:2:0 picture, mirrored beyond its sides. Deghosting covers the mirrored part with the

@@ -135,19 +135,18 @@ ruk_status composition::convert() {
   return rukStsNoErr;
 }
 
-// The reference stands in for a frame that has moved too far, or whose motion is unknown.
+// The reference stands in for a frame that has moved too far, or that has no motion.
 ruk_status composition::warp() {
   aligned_dark.reset(qz_alloc_frame(output.width, output.height, qz_frame_format_yuv420));
   LX_CHECK(aligned_dark, rukStsNoMemErr, story, "Out of memory");
   aligned = {*aligned_dark, frames[hdr_reference], as_planar(output)};
-  const auto is_left_out = [&](const exposure_pair& pair) {
-    return !pair.has_motion ||
-           qz_lx_motion_exceeds_margins(output.width, output.height, pair.motion);
-  };
+  for (exposure_pair& pair : pairs) {
+    pair.left_out |= qz_lx_motion_exceeds_margins(output.width, output.height, pair.motion);
+  }
   shared_status status;
   platform::parallel_each(hdr_pair_count, [&](int i) {
     const int k = other_frames[i];
-    if (is_left_out(pairs[i])) return;
+    if (pairs[i].left_out) return;
     status.report(
         warp_onto_reference(planes_of(frames[k]), pairs[i].motion, planes_of(aligned[k])));
   });
@@ -155,15 +154,12 @@ ruk_status composition::warp() {
 
   for (int i = 0; i < hdr_pair_count; i++) {
     const int k = other_frames[i];
-    if (!is_left_out(pairs[i])) continue;
-    if (pairs[i].has_motion) {
-      LX_LOG(ERROR, story, "%30s: Camera shake too large to register frame %d\n", story.function,
-             k);
-    }
+    if (!pairs[i].left_out) continue;
+    LX_LOG(ERROR, story, "%30s: Camera shake too large to register frame %d\n", story.function, k);
     aligned[k] = aligned[hdr_reference];
     post_views[k] = post_views[hdr_reference];
   }
-  LX_CHECK(!std::ranges::all_of(pairs, is_left_out), rukStsErr, story,
+  LX_CHECK(!pairs[0].left_out || !pairs[1].left_out, rukStsErr, story,
            "Camera shake too large for descent HDR composition");
   return rukStsNoErr;
 }

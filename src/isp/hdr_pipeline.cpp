@@ -103,7 +103,7 @@ bool hdr_pipeline::create_fallback_engines() {
     const int k = other_frames[pair];
     owned_engine& engine = fallback_engines[pair];
     engine = qz_lx_fallback_create(ctx, {&frames[k], &frames[hdr_reference], &frames[k]}, {},
-                                   &pairs[pair].motion, &rejected[pair], &fallback_config);
+                                   &pairs[pair].motion, &pairs[pair].left_out, &fallback_config);
     REQUIRE(engine, "Failed to create %s fallback engine.", ordinal(pair));
     REQUIRE(engine.init() == QZ_LX_ERR_NONE, "Failed to initialize %s fallback engine.",
             ordinal(pair));

@@ -54,7 +54,6 @@ struct hdr_pipeline : immovable {
   // Of the call that runs. The engines hold their addresses, and work on the frames in their place.
   device_frames frames;
   exposure_pairs pairs;
-  int32_t rejected[hdr_pair_count];  // by its fallback engine, or because no motion was found
 
   owned_engine fallback_engines[hdr_pair_count];
   owned_engine warp_engines[hdr_pair_count];

@@ -99,7 +99,7 @@ bool composition::run(const hdr_frames& of_the_host, const qz_frame* irradiance)
 
   if (!align_and_warp()) return false;
   dump(hdr_dump_aligned, frames, "input_aligned");
-  REQUIRE(!pipeline.rejected[0] || !pipeline.rejected[1],
+  REQUIRE(!pairs[0].left_out || !pairs[1].left_out,
           "Camera shake too large for descent HDR composition");
 
   if (!deghost() || !fuse_luma() || !blend_chroma(irradiance)) return false;
@@ -140,7 +140,7 @@ void composition::fw_init_unmap_args_inout() {
 
 // What has been started is waited for, whatever has failed meanwhile.
 bool composition::align_and_warp() {
-  const int levels = std::max(pairs[0].config.search_levels, 1);
+  const int levels = std::max(pairs[0].config.search_levels, 1);  // frames may be too small for any
   const auto jobs_of = [&](int pair) {
     const auto& [of_other, of_reference] = pipeline.pyramids[pair];
     const qz_lx_hist256* const mappings = pairs[pair].histograms;
@@ -186,15 +186,13 @@ bool composition::align_and_warp() {
 bool composition::align(int pair) {
   const int k = other_frames[pair];
   const auto& [of_other, of_reference] = pipeline.pyramids[pair];
-  if (estimate_motion(of_other, of_reference, pairs[pair])) {
+  if (estimate_motion(of_other, of_reference, pairs[pair]) == QZ_LX_ME_FOUND) {
     REQUIRE(pipeline.fallback_engines[pair].process() == 0, "Fallback processing failed.");
   } else {
     LX_LOG(ERROR, story, "Alignment estimation for the %s frame failed.", ordinal(pair));
     frames[k] = frames[hdr_reference];
-    pairs[pair].motion = {};  // or the warp would bend the reference
-    pipeline.rejected[pair] = 1;
   }
-  if (pipeline.rejected[pair]) post_views[k] = post_views[hdr_reference];
+  if (pairs[pair].left_out) post_views[k] = post_views[hdr_reference];
   return true;
 }
 

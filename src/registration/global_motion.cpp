@@ -18,35 +18,35 @@ int search_depth(ruk_size size) {
   return std::min({deepest_search(longer), most_search_levels, levels_with_rows});
 }
 
-int qz_lx_global_me_pyramids(std::span<const pyramid_levels<const uint8_t>> pyramids,
-                             std::span<const qz_lx_me_config> config,
-                             std::span<qz_lx_motion> motions) {
-  int status = 0;
+qz_lx_me_result qz_lx_global_me_pyramids(std::span<const pyramid_levels<const uint8_t>> pyramids,
+                                         std::span<const qz_lx_me_config> config,
+                                         std::span<qz_lx_motion> motions) {
+  qz_lx_me_result worst = QZ_LX_ME_FOUND;
   for (size_t i = 0; i < config.size(); i++) {
     const size_t reference = config[i].ref_pyramid;
     if (!config[i].enabled) {
       if (config[i].is_reference) qz_lx_motion_set_identity(motions[i]);
     } else if (std::max(reference, i) >= pyramids.size()) {
-      status = 1;
+      worst = std::max(worst, QZ_LX_ME_NONE);
     } else {
-      status |=
-          qz_lx_estimate_frame_motion(pyramids[reference], pyramids[i], config[i], motions[i]);
+      worst = std::max(worst, qz_lx_estimate_frame_motion(pyramids[reference], pyramids[i],
+                                                          config[i], motions[i]));
     }
   }
-  return status;
+  return worst;
 }
 
-int qz_lx_estimate_alignment(std::span<const qz_lx_planar_image> pyramids,
-                             std::span<const int32_t> depths,
-                             std::span<const qz_lx_me_config> config,
-                             std::span<qz_lx_motion> motions) {
+qz_lx_me_result qz_lx_estimate_alignment(std::span<const qz_lx_planar_image> pyramids,
+                                         std::span<const int32_t> depths,
+                                         std::span<const qz_lx_me_config> config,
+                                         std::span<qz_lx_motion> motions) {
   const auto levels = new_array<pyramid_levels<const uint8_t>>(pyramids.size());
   const auto found = new_array<qz_lx_motion>(config.size());
-  if (!levels || !found) return 1;
+  if (!levels || !found) return QZ_LX_ME_NO_MEMORY;
 
   const ruk_size size = pyramid_base_size(pyramids[0].width, pyramids[0].height);
   for (size_t p = 0; p < pyramids.size(); p++) {
-    if (depths[p] < 1) return 1;
+    if (depths[p] < 1) return QZ_LX_ME_NONE;
     const plane<const uint8_t> base = {static_cast<const uint8_t*>(pyramids[p].plane0),
                                        pyramids[p].stride, size.width, size.height};
     const int depth = std::min(depths[p], max_pyramid_depth);
@@ -54,11 +54,13 @@ int qz_lx_estimate_alignment(std::span<const qz_lx_planar_image> pyramids,
   }
 
   const std::span results(found.get(), config.size());
-  if (qz_lx_global_me_pyramids({levels.get(), pyramids.size()}, config, results)) return 1;
+  const qz_lx_me_result result =
+      qz_lx_global_me_pyramids({levels.get(), pyramids.size()}, config, results);
+  if (result != QZ_LX_ME_FOUND) return result;
   for (size_t i = 0; i < config.size(); i++) {
     const bool wanted =
         config[i].enabled ? is_known_model(config[i].model) : config[i].is_reference;
     if (wanted) motions[i] = results[i];
   }
-  return 0;
+  return QZ_LX_ME_FOUND;
 }

@@ -20,8 +20,15 @@ enum qz_lx_me_model : int32_t {
 
 // The points at which two frames are compared.
 enum qz_lx_me_sampling : int32_t {
-  QZ_LX_ME_GRID = 0,    // a grid over their overlap, laid anew for every step; 1 says the same
+  QZ_LX_ME_GRID = 0,    // a grid over their overlap, laid anew for every level; 1 says the same
   QZ_LX_ME_SPARSE = 2,  // pixels of the frame within a range of values, chosen once
+};
+
+// What came of an estimate. Of several, it is the worst.
+enum qz_lx_me_result : int32_t {
+  QZ_LX_ME_FOUND = 0,
+  QZ_LX_ME_NONE = 1,  // the frames have too little in common, or the configuration is out of range
+  QZ_LX_ME_NO_MEMORY = 2,
 };
 
 // How the motion of one frame is estimated.
@@ -46,24 +53,25 @@ struct qz_lx_me_config {
   int32_t model = QZ_LX_ME_PROJECTIVE;  // a qz_lx_me_model; any other is estimated as projective
 };
 
-// How many levels over a side of so many pixels still show more than 64 of them, and on how many of
-// these a search does best. Six bring the widest shake that a warp can undo down to a few pixels,
-// whatever the frame; but the coarse levels of a strip would have no room for points.
-constexpr int most_search_levels = 6;
+// How many levels over a side of so many pixels still show more than 64 of them.
 int deepest_search(int side);
+
+// On how many levels a search does best: 0 for frames that are too small. Six bring the widest
+// shake that a warp can undo down to a few pixels, whatever the frame; but the coarse levels of a
+// strip would have no room for points.
+constexpr int most_search_levels = 6;
 int search_depth(ruk_size size);
 
 // Frame i has pyramid i, configuration i and motion i; further pyramids may serve as references.
 // All have one geometry. An enabled frame gets its estimate, any other reference frame the
-// identity, and the remaining motions are left alone. 0, or 1 if an estimate failed: the others are
-// made all the same.
-int qz_lx_global_me_pyramids(std::span<const pyramid_levels<const uint8_t>> pyramids,
-                             std::span<const qz_lx_me_config> config,
-                             std::span<qz_lx_motion> motions);
+// identity, and the remaining motions are left alone. An estimate that fails stops no other.
+qz_lx_me_result qz_lx_global_me_pyramids(std::span<const pyramid_levels<const uint8_t>> pyramids,
+                                         std::span<const qz_lx_me_config> config,
+                                         std::span<qz_lx_motion> motions);
 
 // The same for views of pyramid frames of the layout three_taps, each with the number of its levels
-// in `depths`. No motion is written after a failure, nor ever that of an unknown model.
-int qz_lx_estimate_alignment(std::span<const qz_lx_planar_image> pyramids,
-                             std::span<const int32_t> depths,
-                             std::span<const qz_lx_me_config> config,
-                             std::span<qz_lx_motion> motions);
+// in `depths`. Motions are written only if all are found, and never that of an unknown model.
+qz_lx_me_result qz_lx_estimate_alignment(std::span<const qz_lx_planar_image> pyramids,
+                                         std::span<const int32_t> depths,
+                                         std::span<const qz_lx_me_config> config,
+                                         std::span<qz_lx_motion> motions);

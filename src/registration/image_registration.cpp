@@ -43,7 +43,7 @@ std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
       {.is_reference = 1},
       {.enabled = 1, .sample_levels = base.depth, .search_levels = base.depth}};
   qz_lx_motion motions[2];
-  if (qz_lx_global_me_pyramids(pyramids, config, motions) != 0) return {};
+  if (qz_lx_global_me_pyramids(pyramids, config, motions) != QZ_LX_ME_FOUND) return {};
   if (qz_lx_motion_exceeds_margins(base[0].width, base[0].height, motions[1])) return {};
   return motions[1];
 }

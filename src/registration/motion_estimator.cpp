@@ -44,6 +44,12 @@ bool can_estimate(const pyramid& reference, const pyramid& frame, const qz_lx_me
   return config.sampling_variant == 0 && config.sample_levels <= frame.depth;
 }
 
+double dot(const window_values& a, const window_values& b) {
+  return double(a.dx) * b.dx + double(a.dy) * b.dy;
+}
+
+double steepness(const window_values& seen) { return std::hypot(seen.dx, seen.dy); }
+
 class motion_search {
  public:
   motion_search(const pyramid& reference, const pyramid& frame, const qz_lx_me_config& config,
@@ -52,42 +58,41 @@ class motion_search {
     if (is_sparse) sparse = choose_sparse_points(frame[config.sample_levels - 1], config);
   }
 
-  bool run() {
-    if (!system) return false;
-    if (!search(config.model)) return false;
-    if (!is_projective()) return true;
+  qz_lx_me_result run() {
+    if (!system) return QZ_LX_ME_NO_MEMORY;
+    if (is_sparse && sparse.size() == 0) return QZ_LX_ME_NONE;
+    if (wanted != QZ_LX_ME_PROJECTIVE) return search(wanted) ? QZ_LX_ME_FOUND : QZ_LX_ME_NONE;
 
-    qz_lx_motion best = motion;
-    double most_alike = likeness();
-    if (most_alike >= surely_alike) return true;
+    qz_lx_motion best;
+    double most_alike = -INFINITY;
     const auto compare = [&] {
       const double alike = likeness();
       if (alike <= most_alike) return;
       best = motion;
       most_alike = alike;
     };
+    if (search(wanted)) compare();
+    if (most_alike >= surely_alike) return QZ_LX_ME_FOUND;
+
     motion = {};
     compare();
     for (const int32_t simpler : {QZ_LX_ME_AFFINE, QZ_LX_ME_RIGID, QZ_LX_ME_TRANSLATION}) {
       if (most_alike < surely_alike && search(simpler)) compare();
     }
     motion = best;
-    return true;
+    return QZ_LX_ME_FOUND;
   }
 
  private:
+  // False if the search has run out of the frame.
   bool search(int32_t kind) {
     motion = start();
     for (int level = coarsest; level >= 0; level--) {
-      look_for(kind == config.model ? model_on(level) : kind);
+      look_for(model_on(level, kind));
       if (!refine(level)) return false;
       if (level > 0) motion = motion.scaled(2);
     }
     return true;
-  }
-
-  bool is_projective() const {
-    return config.model == QZ_LX_ME_PROJECTIVE || !is_known_model(config.model);
   }
 
   int longer_side(int level) const {
@@ -96,11 +101,23 @@ class motion_search {
 
   // The few pixels of a coarse level are enough for a shift: with more freedom, a motion would
   // follow what moves in the picture. Finer levels must take over in time, or the last of them
-  // would look in vain for the perspective of a camera that has turned.
-  int32_t model_on(int level) const {
+  // would look in vain for the perspective of a camera that has turned. With longer sides than 256
+  // and 512, fewer known motions were found again in photographs.
+  int32_t model_on(int level, int32_t kind) const {
     const int side = longer_side(level);
-    if (!is_projective() || level == 0 || side > 512) return config.model;
+    if (kind != QZ_LX_ME_PROJECTIVE || level == 0 || side > 512) return kind;
     return side > 256 ? QZ_LX_ME_AFFINE : QZ_LX_ME_TRANSLATION;
+  }
+
+  // Visits what the reference and the frame show, all over their overlap under the motion.
+  template <class Visit>
+  void for_each_place(int level, const Visit& visit) const {
+    const qz_lx_motion here = motion.scaled(std::ldexp(1, -level));
+    grid_over_overlap(reference[level].size(), here, most_samples).for_each([&](ruk_point at) {
+      window_values moved;
+      if (!qz_lx_window_projective(frame[level], at, here, moved)) return;
+      visit(qz_lx_window_derivatives(reference[level], at), moved);
+    });
   }
 
   // How far the gradients of the frames agree under the motion: 1 if they are the same, about 0 if
@@ -108,15 +125,10 @@ class motion_search {
   double likeness() const {
     int level = 0;
     while (level < coarsest && longer_side(level) > longest_measured) level++;
-    const qz_lx_motion here = motion.scaled(std::ldexp(1, -level));
     double same = 0, all = 1;
-    grid_over_overlap(reference[level].size(), here, most_samples).for_each([&](ruk_point at) {
-      window_values moved;
-      if (!qz_lx_window_projective(frame[level], at, here, moved)) return;
-      const window_values still = qz_lx_window_derivatives(reference[level], at);
-      const double steeper =
-          std::max({std::hypot(still.dx, still.dy), std::hypot(moved.dx, moved.dy), 1.0});
-      same += (double(still.dx) * moved.dx + double(still.dy) * moved.dy) / steeper;
+    for_each_place(level, [&](const window_values& still, const window_values& moved) {
+      const double steeper = std::max({steepness(still), steepness(moved), 1.0});
+      same += dot(still, moved) / steeper;
       all += steeper;
     });
     return same / all;
@@ -135,7 +147,7 @@ class motion_search {
   }
 
   qz_lx_motion start() const {
-    if (config.model != QZ_LX_ME_ROTATION) return {};
+    if (wanted != QZ_LX_ME_ROTATION) return {};
     const level_geometry level = geometry_of(coarsest, 0);
     return qz_lx_homography_recenter(zoom_by(level.focal_b / level.focal_a), level.centre());
   }
@@ -192,7 +204,7 @@ class motion_search {
   }
 
   // As if each corner showed two edges that agree. A perspective would else run wild where the
-  // frames show too little.
+  // frames show too little. With a tenth or ten times the gradient, fewer known motions were found.
   void hold_corners(const level_geometry& geometry) {
     constexpr float gradient = 1000;
     for (const auto [right, down] : corners) {
@@ -208,6 +220,7 @@ class motion_search {
   qz_lx_motion& motion;
 
   const int coarsest = config.search_levels - 1;
+  const int32_t wanted = is_known_model(config.model) ? config.model : QZ_LX_ME_PROJECTIVE;
   const bool is_sparse = config.sampling == QZ_LX_ME_SPARSE;
 
   sparse_points sparse;  // on the level sample_levels - 1
@@ -220,8 +233,8 @@ class motion_search {
 
 }  // namespace
 
-int qz_lx_estimate_frame_motion(const pyramid& reference, const pyramid& frame,
-                                const qz_lx_me_config& config, qz_lx_motion& motion) {
-  if (!can_estimate(reference, frame, config)) return 1;
-  return motion_search(reference, frame, config, motion).run() ? 0 : 1;
+qz_lx_me_result qz_lx_estimate_frame_motion(const pyramid& reference, const pyramid& frame,
+                                            const qz_lx_me_config& config, qz_lx_motion& motion) {
+  if (!can_estimate(reference, frame, config)) return QZ_LX_ME_NONE;
+  return motion_search(reference, frame, config, motion).run();
 }

@@ -50,7 +50,7 @@ qz_lx_err qz_lx_global_me_multires(qz_lx_global_me_output* output, const pyramid
                                      .model = is_supported ? models[model] : QZ_LX_ME_TRANSLATION}};
   qz_lx_motion motions[2];
   *output = {};
-  if (qz_lx_global_me_pyramids(pyramids, config, motions) != 0) {
+  if (qz_lx_global_me_pyramids(pyramids, config, motions) != QZ_LX_ME_FOUND) {
     LX_LOG(INFO, QZ_LX_WARP_ENGINE_REF, "Failed to estimate global motion using gaussian pyramids");
     return QZ_LX_ERR_NONE;
   }
