@@ -233,15 +233,16 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. Sides
 //              should be even.
 //
-// An exposure that is shifted against the middle one by more than 3.9% of a side is left out, and
-// so is one that is white all over.
+// An exposure is left out if it is shifted against the middle one by more than 3.9% of a side,
+// shows another scene, or is white or black all over. One that shows nothing but a few lights may
+// be too.
 //
 // QZ_LX_ERR_NONE           both outputs are written. With a tuned level of 0 they are copies of the
 //                          middle frame and its post-view.
 // QZ_LX_ERR_INTERNAL       the fallback: both outputs are written and show the middle exposure. So
-//                          it ends when both others were left out, when no motion could be found
-//                          (as a rule with fewer than 77 rows) or when memory ran out. The record
-//                          `output` may have taken the stride and size of the middle frame.
+//                          it ends when both others were left out, as they are as a rule with
+//                          fewer than 77 rows, or when memory ran out. The record `output` may have
+//                          taken the stride and size of the middle frame.
 //                          But if only the post-view could not be scaled, `output` holds the
 //                          composition, and `output_pv` the post-view of the dark exposure.
 // QZ_LX_ERR_BAD_ARGUMENT   one of the rules above is broken; nothing is written.

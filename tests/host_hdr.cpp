@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <random>
 #include <string>
 #include <utility>
 
@@ -60,12 +61,21 @@ lines ending(int target, lines before = {}) {
   return before;
 }
 
-const std::string too_large = "[I][QZ_LX_WARP_ENGINE_REF::] Global motion is too large.";
-
 std::string shaken(int frame) {
   return "[E][QZ_LX_HDR_CPU::]              compose_hdr_frame: Camera shake too large to register "
          "frame " +
          std::to_string(frame) + "\n";
+}
+
+// The lines that tell of a frame which is left out.
+lines refusal_by(int target, int frame, bool has_motion) {
+  if (target == QZ_LX_TARGET_HOST) {
+    if (has_motion) return {shaken(frame)};
+    return {"[E][QZ_LX_HDR_CPU::] Error in alignment estimation", shaken(frame)};
+  }
+  if (has_motion) return {"[I][QZ_LX_WARP_ENGINE_REF::] Global motion is too large."};
+  return {std::string("[E][QZ_LX_HDR_V2::] Alignment estimation for the ") +
+          (frame == 0 ? "1st" : "2nd") + " frame failed."};
 }
 
 TEST_P(hdr_picture, shows_lights_and_shadows_sharply_and_without_ghosts) {
@@ -122,27 +132,51 @@ TEST_F(hdr, draws_nothing_out_where_the_dark_frame_ends) {
   EXPECT_GT(texture(13), 0.5 * texture(0));
 }
 
-TEST_P(hdr_picture, leaves_out_one_shaken_frame) {
+TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_else) {
+  const auto moved = [](const scene::shake& shake) {
+    return [=](scene::shot& it) { it.motion = scene::motion_of(shake, it.width, it.height); };
+  };
+  const struct {
+    const char* what;
+    std::function<void(scene::shot&)> spoil;
+    bool has_motion;
+  } cases[] = {{"shaken", shake, true},
+               {"swung away", moved({.right = 200}), false},
+               {"upside down", moved({.turn = 180}), false},
+               {"white", [](scene::shot& it) { it.ev = 20; }, false},
+               {"black", [](scene::shot& it) { it.ev = -20; }, false}};
+  // The cumulative histogram of a white post-view of this size ends at 254.
+  const std::array<scene::shot, 3> sound = scene::bracket(544, 408);
   for (const int frame : {0, 2}) {
-    std::array<scene::shot, 3> shots = scene::bracket(640, 480);
-    shake(shots[frame]);
-    const picture result = composed(shots);
-    EXPECT_EQ(take_log(),
-              ending(GetParam(), {GetParam() == QZ_LX_TARGET_HOST ? shaken(frame) : too_large}));
-    shots[frame] = shots[1];
-    EXPECT_LT(mean_difference(result, composed(shots), {0, 0, 640, 480}), 1);
-    take_log();
+    std::array<scene::shot, 3> shots = sound;
+    shots[frame] = sound[1];
+    const picture expected = composed(shots);
+    for (const auto& [what, spoil, has_motion] : cases) {
+      SCOPED_TRACE(testing::Message() << "frame " << frame << ", " << what);
+      shots[frame] = sound[frame];
+      spoil(shots[frame]);
+      take_log();
+      EXPECT_LT(mean_difference(composed(shots), expected, {0, 0, 544, 408}), 1);
+      EXPECT_EQ(take_log(), ending(GetParam(), refusal_by(GetParam(), frame, has_motion)));
+    }
   }
 }
 
-TEST_P(hdr_picture, leaves_out_a_frame_that_is_white_all_over) {
-  std::array<scene::shot, 3> shots = scene::bracket(640, 480);
-  shots[2].ev = 20;
-  const picture result = composed(shots);
-  take_log();
-  shots[2] = shots[1];
-  EXPECT_LT(mean_difference(result, composed(shots), {0, 0, 640, 480}), 1);
-  take_log();
+// Flat ones, and ones with the noise of a plain wall.
+TEST_P(hdr_picture, composes_frames_without_texture) {
+  for (const int noise : {0, 3}) {
+    hdr_call call(scene::bracket(1280, 960));
+    std::minstd_rand roll;
+    for (int i = 0; i < 3; i++) {
+      picture& wall = call.inputs[i];
+      std::ranges::fill(wall.bytes, 128);
+      std::generate_n(wall.luma(0), 1280 * 960,
+                      [&] { return 60 * (i + 1) + roll() % (noise + 1); });
+      call.input_pvs[i] = post_view(wall, 320, 240);
+    }
+    EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
+    EXPECT_EQ(take_log(), ending(GetParam())) << noise;
+  }
 }
 
 TEST_F(hdr, falls_back_to_the_middle_frame) {

@@ -51,6 +51,9 @@ struct qz_lx_me_config {
   uint8_t sample_low = 0;  // the range of sparse points, both ends included
   uint8_t sample_high = 255;
   int32_t model = QZ_LX_ME_PROJECTIVE;  // a qz_lx_me_model; any other is estimated as projective
+  // Whether a frame that shows something else has no motion. Otherwise it gets the one that fits
+  // best, at worst rest.
+  bool must_show_the_same = false;
 };
 
 // How many levels over a side of so many pixels still show more than 64 of them.

@@ -29,6 +29,12 @@ constexpr double settled = 0.01;
 constexpr double surely_alike = 0.5;
 constexpr int longest_measured = 1024;
 
+// Of 3000 pairs of photographs, those of one scene had 0.5 or more in common, even with one of them
+// nearly black, and those of two scenes 0.4 or less, but for a few with one that is nearly white.
+constexpr double least_in_common = 0.45;
+// Two grey levels a pixel: as steep as noise alone is on the coarsest level.
+constexpr double steep_as_noise = 256;
+
 // In the sides of a level.
 constexpr ruk_point corners[] = {{0, 0}, {1, 0}, {0, 1}, {1, 1}};
 constexpr int equations_of_corners = 2 * std::size(corners);
@@ -80,7 +86,7 @@ class motion_search {
       if (most_alike < surely_alike && search(simpler)) compare();
     }
     motion = best;
-    return QZ_LX_ME_FOUND;
+    return config.must_show_the_same && !shows_the_same() ? QZ_LX_ME_NONE : QZ_LX_ME_FOUND;
   }
 
  private:
@@ -132,6 +138,20 @@ class motion_search {
       all += steeper;
     });
     return same / all;
+  }
+
+  // Whether the frames are of one scene. Each place counts by what both show there: a frame that is
+  // nearly black still has the lights. Frames without texture agree in that, but a frame that is
+  // black all over does not agree with one that shows something.
+  bool shows_the_same() const {
+    double same = 0, all = 0;
+    for_each_place(coarsest, [&](const window_values& still, const window_values& moved) {
+      const double here = std::max(steepness(still), steep_as_noise);
+      const double there = std::max(steepness(moved), steep_as_noise);
+      same += dot(still, moved) + steep_as_noise * steep_as_noise;
+      all += here * there;
+    });
+    return same >= least_in_common * all;
   }
 
   void look_for(int32_t kind) {
