@@ -68,17 +68,19 @@ void say(const std::string& line) { std::fprintf(stderr, "lx-compose: %s\n", lin
 
 // The library's log is for developers, and has error lines on the best of days. Some of its lines
 // name an exposure that is left out, which no status tells.
-std::vector<int> shaken_frames;
-bool has_unnamed_shaken_frame = false;  // version 2 does not say which
+std::vector<int> frames_left_out;
+bool leaves_out_unnamed_frame = false;  // version 2 does not say which
 
 void on_line(const char* line, void*) {
   static std::mutex one_at_a_time;
   const std::lock_guard lock(one_at_a_time);
   constexpr std::string_view named = "Camera shake too large to register frame";
   if (const char* const found = std::strstr(line, named.data())) {
-    shaken_frames.push_back(std::atoi(found + named.size()));
+    frames_left_out.push_back(std::atoi(found + named.size()));
   }
-  if (std::strstr(line, "Global motion is too large.")) has_unnamed_shaken_frame = true;
+  for (const char* unnamed : {"Global motion is too large.", "Alignment estimation for the"}) {
+    if (std::strstr(line, unnamed)) leaves_out_unnamed_frame = true;
+  }
 }
 
 auto start_library() {
@@ -177,7 +179,7 @@ exit_status deliver(const request& request, const composition& made, const photo
   return success;
 }
 
-constexpr char no_match[] = "the camera moved too far or the pictures show different scenes";
+constexpr char no_match[] = "the other exposures could not be aligned";
 constexpr char nothing_added[] = "the other frames add nothing, as when the camera moved too far";
 constexpr char nothing_near_8[] = "version 2 merges nothing at a gain near 8";
 
@@ -212,10 +214,10 @@ exit_status hdr(const request& request) {
                    : is_too_wide ? "version 2 takes no more than 8064 columns"
                                  : no_match);
   }
-  for (const int frame : shaken_frames) {
-    say(burst.photos.at(frame).path + " is left out, because the camera moved too far");
-  }
-  if (has_unnamed_shaken_frame) say("an exposure is left out, because the camera moved too far");
+  // It moved too far, shows another scene, or is white or black all over.
+  const std::string left_out = " is left out, because it could not be aligned with " + middle.path;
+  for (const int frame : frames_left_out) say(burst.photos.at(frame).path + left_out);
+  if (leaves_out_unnamed_frame) say("an exposure" + left_out);
   return deliver(request, made, middle, "");
 }
 

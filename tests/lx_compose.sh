@@ -87,16 +87,27 @@ expect 0 "382 x 286, $composed" '' hdr odd_dark.jpg odd_middle.jpg odd_bright.jp
 } >start
 head -c 70 out/o.jpg | cmp - start || fail "other metadata"
 
-# Camera shake: one frame is left out, and with two the output is the middle frame, colour or grey.
+# What cannot be aligned: one frame is left out, and with two the output is the middle frame, colour
+# or grey.
 for name in dark middle bright; do
   cut_out 352x288+0+0 $name.jpg still_$name.jpg
   cut_out 352x288+16+0 $name.jpg moved_$name.jpg
 done
-expect 0 "352 x 288, $composed" 'moved_bright.jpg is left out, because the camera moved too far' \
-  hdr still_dark.jpg still_middle.jpg moved_bright.jpg -o out/o.jpg
-expect 0 "352 x 288, $composed" 'an exposure is left out, because the camera moved too far' \
-  hdr still_dark.jpg still_middle.jpg moved_bright.jpg -t 4 -o out/o.jpg
-no_match='not composed, because the camera moved too far or the pictures show different scenes'
+for level in 0 255; do
+  { printf 'P2 352 288 255\n' && yes $level | head -n $((352 * 288)); } | cjpeg >all_$level.jpg
+done
+left_out='is left out, because it could not be aligned with still_middle.jpg'
+while read -r dark bright culprit; do
+  expect 0 "352 x 288, $composed" "$culprit $left_out" \
+    hdr "$dark" still_middle.jpg "$bright" -o out/o.jpg
+  expect 0 "352 x 288, $composed" "an exposure $left_out" \
+    hdr "$dark" still_middle.jpg "$bright" -t 4 -o out/o.jpg
+done <<END
+still_dark.jpg moved_bright.jpg moved_bright.jpg
+still_dark.jpg all_255.jpg all_255.jpg
+all_0.jpg still_bright.jpg all_0.jpg
+END
+no_match='not composed, because the other exposures could not be aligned'
 expect 3 '' "$no_match: .*" \
   hdr still_dark.jpg moved_middle.jpg still_bright.jpg -t 4 -o out/o.jpg
 jpegtran -grayscale moved_middle.jpg >grey.jpg
