@@ -56,8 +56,7 @@ int steepness(const uint8_t (&table)[256], int level, int few) {
 // in most of these blocks is noise, as far as a few levels of the reference explain it.
 bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_levels& noise) {
   constexpr int nearly_black = 32;  // from here on hardly any table is steep
-  constexpr int luma_levels = 3;    // more hide what moves in the dark
-  constexpr int colour_levels = 5;  // with fewer, black things turn blue by candlelight
+  constexpr int few = 3;            // more hide what moves in the dark
   constexpr int sampled_rows = 16;
   const int tolerated = params.luma_ramp.low;
   params.luma_ramp = {0, 255, 128, 7};  // keeps a difference as it is
@@ -78,20 +77,23 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
   if (!deghost_roi_vec({map.width, sampled_rows}, 1, make, sample)) return false;
 
   const int blocks = std::accumulate(counts, std::end(counts), 0);
-  int difference = 0;  // which a fifth of the blocks exceed, since less than that will have moved
+  int difference = 0;  // which a fifth of the blocks exceed: hardly more will have moved
   for (int above = blocks - counts[0]; above > blocks / 5;) above -= counts[++difference];
   for (int luma = 0; luma < nearly_black; luma++) {
-    const int explained = steepness(params.luts[1], luma, luma_levels);
-    noise.luma[luma] = std::clamp(difference - tolerated, 0, explained);
-  }
-  for (int level = 0; level < 256; level++) {
-    int explained = 0;
-    for (const auto& table : params.luts) {
-      explained = std::max(explained, steepness(table, level, colour_levels));
-    }
-    noise.colour[level] = explained;
+    noise.luma[luma] = std::clamp(difference - tolerated, 0, steepness(params.luts[1], luma, few));
   }
   return true;
+}
+
+// Where a channel of the reference is nearly black, a few of its levels make another colour at the
+// brighter frame's exposure.
+void allow_for_lost_colours(const qz_lx_deghost_params& params, noise_levels& noise) {
+  constexpr int few = 5;  // with less, black things turn blue by candlelight
+  for (int level = 0; level < 256; level++) {
+    for (const auto& table : params.luts) {
+      noise.colour[level] = std::max<int>(noise.colour[level], steepness(table, level, few));
+    }
+  }
 }
 
 // Maps the frames, and a border around them in which they repeat their edges.
@@ -100,6 +102,7 @@ bool map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
   constexpr int band_height = 8;
   noise_levels noise = {};
   if (!measure_noise(frames, params, noise)) return false;
+  allow_for_lost_colours(params, noise);
   const auto make = [&] { return plane_stack<uint8_t, 2>({2 * raw.luma.width, 3 * band_height}); };
   return deghost_roi_vec(raw.luma.size(), band_height, make, [&](const auto& room, ruk_rect band) {
     const ruk_rect blocks = {-border, band.y - border, band.width, band.height};
