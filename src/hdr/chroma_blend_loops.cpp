@@ -13,7 +13,7 @@ namespace {
 
 struct linear_rgb {
   longs of[3];
-  words doubt;  // of 256, that this is the colour of the scene; beyond that there is none
+  words doubt;  // whether the scene has this colour: none at 0, the more the higher
 };
 
 // The colour of `rgb` at another luminance. What is nearly black has none, and becomes grey.
