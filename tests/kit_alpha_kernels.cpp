@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(kit_alpha, kernels_premultiply) {
+KERNEL_TEST(kit_alpha, kernels_premultiply) {
   std::vector<uint8_t> colours, alphas, products(256 * 256);
   for (int i = 0; i < 256 * 256; i++) {
     colours.push_back(i % 256);
@@ -55,7 +55,7 @@ struct operation {
         ruk_alpha_result_##name##_8u_kernel                                               \
   }
 
-TEST(kit_alpha, kernels_compose_as_the_function_does) {
+KERNEL_TEST(kit_alpha, kernels_compose_as_the_function_does) {
   dice roll;
   for (const operation& by :
        {KERNELS(over), KERNELS(in), KERNELS(out), KERNELS(atop), KERNELS(xor), KERNELS(plus)}) {
@@ -99,7 +99,7 @@ TEST(kit_alpha, kernels_compose_as_the_function_does) {
   }
 }
 
-TEST(kit_alpha, kernels_read_only_what_has_a_part) {
+KERNEL_TEST(kit_alpha, kernels_read_only_what_has_a_part) {
   const uint8_t first[] = {200, 100, 50, 7};
   const uint8_t alpha1 = 100;
   const uint8_t second = 10;

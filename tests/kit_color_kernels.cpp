@@ -71,7 +71,7 @@ void transforms_pixels(int stride, color_pixels_kernel<T>* kernel) {
   });
 }
 
-TEST(kit_color, kernels_apply_a_matrix_to_each_pixel) {
+KERNEL_TEST(kit_color, kernels_apply_a_matrix_to_each_pixel) {
   transforms_planes(ruk_color_matrix32f_8u_p3_kernel);
   transforms_planes(ruk_color_matrix32f_16u_p3_kernel);
   transforms_planes(ruk_color_matrix32f_32f_p3_kernel);
@@ -88,7 +88,7 @@ TEST(kit_color, kernels_apply_a_matrix_to_each_pixel) {
   transforms_pixels(3, ruk_color_matrix32f_32f_c3_kernel_nt);
 }
 
-TEST(kit_color, kernels_add_in_pairs) {
+KERNEL_TEST(kit_color, kernels_add_in_pairs) {
   const ruk_color_matrix_block ones = {{{1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {1, 1, 1}}};
   float pixel[] = {1, 16777216, -16777216};
   ruk_color_matrix32f_32f_c3_kernel(pixel, pixel, 3, &ones);
@@ -104,7 +104,7 @@ int stored(color_pixels_kernel<T>* kernel, float sum) {
   return pixel[0];
 }
 
-TEST(kit_color, kernels_saturate_before_they_round) {
+KERNEL_TEST(kit_color, kernels_saturate_before_they_round) {
   EXPECT_EQ(stored(ruk_color_matrix32f_8u_c3_kernel, 127.5), 128);
   EXPECT_EQ(stored(ruk_color_matrix32f_8u_c3_kernel, 128.5), 128);
   EXPECT_EQ(stored(ruk_color_matrix32f_8u_c3_kernel, 3e9), 255);

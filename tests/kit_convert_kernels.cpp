@@ -59,7 +59,7 @@ void follows(auto rule, layout pixels, void (*kernel)(const S*, D*, Length, More
   }
 }
 
-TEST(kit_convert, kernels_keep_values) {
+KERNEL_TEST(kit_convert, kernels_keep_values) {
   const auto nearest = [](real x) { return x == x ? std::rint(x) : INFINITY; };
   follows(nearest, c1, ruk_convert_8s32f_kernel);
   follows(nearest, c1, ruk_convert_8u32f_kernel);
@@ -89,7 +89,7 @@ TEST(kit_convert, kernels_keep_values) {
   both(ruk_convert_16u32f_c1_kernel, ruk_convert_16u32f_ac4_kernel, 1);
 }
 
-TEST(kit_convert, kernels_scale_and_round) {
+KERNEL_TEST(kit_convert, kernels_scale_and_round) {
   for (int scale : {-140, -3, 0, 1, 7, 32, 140}) {
     SCOPED_TRACE(scale);
     // What is not a number becomes `other`.
@@ -129,7 +129,7 @@ TEST(kit_convert, kernels_scale_and_round) {
   EXPECT_EQ(found, INT32_MAX);
 }
 
-TEST(kit_convert, kernels_scale_to_8u) {
+KERNEL_TEST(kit_convert, kernels_scale_to_8u) {
   const auto all = [](auto lowest, auto accurate, auto fast, layout pixels) {
     constexpr real step = std::make_unsigned_t<decltype(lowest)>(-1) / 255;
     const auto nearest = [=](real x) { return std::rint((x - lowest) / step); };
@@ -152,7 +152,7 @@ TEST(kit_convert, kernels_scale_to_8u) {
   follows(linear, ac4, ruk_scale_32f8u_ac4_kernel, &params);
 }
 
-TEST(kit_convert, kernels_of_half_precision) {
+KERNEL_TEST(kit_convert, kernels_of_half_precision) {
   const auto half_of = [](auto kernel, auto value, int mode) {
     uint16_t half;
     kernel(&value, &half, 1, mode);
@@ -206,7 +206,7 @@ TEST(kit_convert, kernels_of_half_precision) {
   }
 }
 
-TEST(kit_convert, kernels_and_the_control_word) {
+KERNEL_TEST(kit_convert, kernels_and_the_control_word) {
   const float reals[] = {3.7, NAN};
   const int32_t odd = (1 << 24) + 3;
   int8_t by_mode, nearest[2];
@@ -244,7 +244,7 @@ void rises(void (*kernel)(T*, int, const Real*, const Real*)) {
   }
 }
 
-TEST(kit_convert, ramp_kernels) {
+KERNEL_TEST(kit_convert, ramp_kernels) {
   rises(ruk_vector_slope_8u_kernel);
   rises(ruk_vector_slope_8s_kernel);
   rises(ruk_vector_slope_16u_kernel);

@@ -167,7 +167,7 @@ void adds_kernel_rows(int stride, sum_row_kernel<T>* one, sum_row_pair_kernel<T>
   }
 }
 
-TEST(kit_float_filter_kernels, add_to_rows_of_sums) {
+KERNEL_TEST(kit_float_filter_kernels, add_to_rows_of_sums) {
   adds_kernel_rows<uint8_t>(1, ruk_filter32f_8u_c1_row, ruk_filter32f_8u_c1_row_pair);
   adds_kernel_rows<uint8_t>(3, ruk_filter32f_8u_c3_row, ruk_filter32f_8u_c3_row_pair);
   adds_kernel_rows<uint8_t>(4, ruk_filter32f_8u_c4_row, ruk_filter32f_8u_c4_row_pair);
@@ -179,7 +179,7 @@ TEST(kit_float_filter_kernels, add_to_rows_of_sums) {
   adds_kernel_rows<int16_t>(4, ruk_filter32f_16s_c4_row, ruk_filter32f_16s_c4_row_pair);
 }
 
-TEST(kit_float_filter_kernels, add_columns_of_bytes) {
+KERNEL_TEST(kit_float_filter_kernels, add_columns_of_bytes) {
   dice roll;
   constexpr int below = 20;  // from a row to the next
   for (int flag : {0, 1, 2}) {
@@ -279,7 +279,7 @@ int rows_made(Kernel kernel, int past_boundary, int src_step, Taps... taps) {
   return made;
 }
 
-TEST(kit_float_filter_kernels, leave_rows_whose_address_does_not_suit_them) {
+KERNEL_TEST(kit_float_filter_kernels, leave_rows_whose_address_does_not_suit_them) {
   EXPECT_EQ(rows_made<uint8_t>(ruk_filter_row32f_8u_c1_kernel, 1, 301, 2), 0);
   EXPECT_EQ(rows_made<uint8_t>(ruk_filter_row32f_8u_c1_kernel, 1, 301, 3), 2);
   EXPECT_EQ(rows_made<int16_t>(ruk_filter_row32f_16s_c3_kernel, 2, 300, 3), 2);

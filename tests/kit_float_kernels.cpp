@@ -229,7 +229,7 @@ TEST(kit_float_kernels, quotients_of_doubles_share_divisions_where_that_is_safe)
   });
 }
 
-TEST(kit_float_kernels, quotients_of_a_constant) {
+KERNEL_TEST(kit_float_kernels, quotients_of_a_constant) {
   const float value = -1;
   dice roll;
   for (int length = 1; length < 40; length++) {
@@ -286,7 +286,7 @@ TEST(kit_float_kernels, quotients_and_roots_of_complex_numbers) {
   });
 }
 
-TEST(kit_float_kernels, roots_of_doubles_leave_the_control_word_alone) {
+KERNEL_TEST(kit_float_kernels, roots_of_doubles_leave_the_control_word_alone) {
   constexpr uint32_t word = _MM_MASK_MASK | 0x40;  // denormals are zero
   double roots[] = {-1, 4, -0., NAN};
   const uint32_t own = _mm_getcsr();

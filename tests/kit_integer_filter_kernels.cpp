@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(kit_integer_filter_kernels, add_up_rows_of_products) {
+KERNEL_TEST(kit_integer_filter_kernels, add_up_rows_of_products) {
   dice roll;
   for (int i = 0; i < 100; i++) {
     const int channels = i % 2 ? 3 : 4;
@@ -32,7 +32,7 @@ TEST(kit_integer_filter_kernels, add_up_rows_of_products) {
   }
 }
 
-TEST(kit_integer_filter_kernels, store_sums_as_pixels) {
+KERNEL_TEST(kit_integer_filter_kernels, store_sums_as_pixels) {
   using image = std::array<uint8_t, 6>;
   const struct {
     store_row* store;

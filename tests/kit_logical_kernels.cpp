@@ -90,7 +90,7 @@ void follow(operation rule, auto c1_kernel, auto c3_kernel, auto c4_kernel, auto
   follows(rule, ac4, ac4_kernel);
 }
 
-TEST(kit_logical, kernels_combine_pixels_with_constants) {
+KERNEL_TEST(kit_logical, kernels_combine_pixels_with_constants) {
   follow(bit_and, ruk_and_c_8u_c1_kernel, ruk_and_c_8u_c3_kernel, ruk_and_c_8u_c4_kernel,
          ruk_and_c_8u_ac4_kernel);
   follow(bit_or, ruk_or_c_8u_c1_kernel, ruk_or_c_8u_c3_kernel, ruk_or_c_8u_c4_kernel,
@@ -105,7 +105,7 @@ TEST(kit_logical, kernels_combine_pixels_with_constants) {
          ruk_xor_c_16u_ac4_kernel);
 }
 
-TEST(kit_logical, kernels_combine_two_images) {
+KERNEL_TEST(kit_logical, kernels_combine_two_images) {
   follows(bit_and, c1, ruk_and_8u_c1_kernel);
   follows(bit_and, ac4, ruk_and_8u_ac4_kernel);
   follows(bit_or, c1, ruk_or_8u_c1_kernel);
@@ -120,7 +120,7 @@ TEST(kit_logical, kernels_combine_two_images) {
   follows(bit_xor, ac4, ruk_xor_16u_ac4_kernel);
 }
 
-TEST(kit_logical, kernels_shift_by_any_count) {
+KERNEL_TEST(kit_logical, kernels_shift_by_any_count) {
   follow(shift_left, ruk_lshift_c_16u_c1_kernel, ruk_lshift_c_16u_c3_kernel,
          ruk_lshift_c_16u_c4_kernel, ruk_lshift_c_16u_ac4_kernel);
   follow(shift_right, ruk_rshift_c_16u_c1_kernel, ruk_rshift_c_16u_c3_kernel,
@@ -129,7 +129,7 @@ TEST(kit_logical, kernels_shift_by_any_count) {
          ruk_rshift_c_16s_c4_kernel, ruk_rshift_c_16s_ac4_kernel);
 }
 
-TEST(kit_logical, uniform_kernels_shift_by_one_count) {
+KERNEL_TEST(kit_logical, uniform_kernels_shift_by_one_count) {
   alignas(4) constexpr char bytes[] = {0, 1, 0, 0, 0};
   const auto* const count = reinterpret_cast<const uint32_t*>(bytes + 1);  // 1, at an odd address
   std::array<uint16_t, 4> left = {0x8001, 3, 2, 9};

@@ -47,7 +47,7 @@ void look_up_rows(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, ui
   }
 }
 
-TEST(kit_lut, kernels_look_up_each_channel_in_its_table) {
+KERNEL_TEST(kit_lut, kernels_look_up_each_channel_in_its_table) {
   follows_its_tables(c1, look_up_rows);
   follows_its_tables(c1, ruk_lut_8u_c1_kernel);
   follows_its_tables(c3, ruk_lut_8u_c3_kernel);

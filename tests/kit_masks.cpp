@@ -165,11 +165,12 @@ const weights mean(9, 1);
 const weights hipass = {-1, -1, -1, -1, 8, -1, -1, -1, -1};
 const weights sharpen = {-1, -1, -1, -1, 16, -1, -1, -1, -1};
 
+// Of a level that takes any step.
 void load_prewitt_32f(const float* src, float* buffer, int count, int step) {
-  ruk_prewitt_vert_load_32f(src, buffer, count, step);
+  sse2::ruk_prewitt_vert_load_32f(src, buffer, count, step);
 }
 
-TEST(kit_masks, kernels_of_3x3_weigh_8u_images) {
+KERNEL_TEST(kit_masks, kernels_of_3x3_weigh_8u_images) {
   const auto prewitt = after(ruk_prewitt_vert_load_8u);
   const auto sobel = after(ruk_sobel_vert_load_8u);
   const auto slope = after(ruk_edge_horiz_load_8u);
@@ -190,7 +191,7 @@ TEST(kit_masks, kernels_of_3x3_weigh_8u_images) {
        ruk_lowpass3x3_row_8u_ac4);
 }
 
-TEST(kit_masks, kernels_of_3x3_weigh_16s_images) {
+KERNEL_TEST(kit_masks, kernels_of_3x3_weigh_16s_images) {
   const auto prewitt = after(ruk_prewitt_vert_load_16s);
   const auto sobel = after(ruk_sobel_vert_load_16s);
   const auto slope = after(ruk_edge_horiz_load_16s);
@@ -211,7 +212,7 @@ TEST(kit_masks, kernels_of_3x3_weigh_16s_images) {
        ruk_lowpass3x3_row_16s_ac4);
 }
 
-TEST(kit_masks, kernels_of_3x3_weigh_32f_images) {
+KERNEL_TEST(kit_masks, kernels_of_3x3_weigh_32f_images) {
   const auto prewitt = after(load_prewitt_32f);
   const auto sobel = after(ruk_sobel_vert_load_32f);
   const auto slope = after(ruk_edge_horiz_load_32f);
@@ -236,7 +237,7 @@ TEST(kit_masks, kernels_of_3x3_weigh_32f_images) {
        ruk_lowpass3x3_row_32f_ac4);
 }
 
-TEST(kit_masks, kernels_of_3x3_widen_8u_and_8s_images) {
+KERNEL_TEST(kit_masks, kernels_of_3x3_widen_8u_and_8s_images) {
   hold(vertical_prewitt, 1, after(ruk_prewitt_vert_load_8u), ruk_edge_vert_row_8u16s_c1);
   hold(vertical_prewitt, 1, after(ruk_prewitt_vert_load_8s), ruk_edge_vert_row_8u16s_c1);
   hold(vertical_sobel, 1, after(ruk_sobel_vert_load_8s), ruk_edge_vert_row_8u16s_c1);
@@ -294,7 +295,7 @@ auto before(void (*down)(const B*, const B*, const B*, const B*, const B*, D*, i
   };
 }
 
-TEST(kit_masks, sobel_kernels_of_5x5_weigh_the_image) {
+KERNEL_TEST(kit_masks, sobel_kernels_of_5x5_weigh_the_image) {
   const weights smooth = {1, 4, 6, 4, 1};
   const weights left = {1, 2, 0, -2, -1};
   const weights lower = {-1, -2, 0, 2, 1};
@@ -330,7 +331,7 @@ void hold_5x5(const weights& mask, int divisor, auto down, auto down_ac4, auto a
 const weights gauss_5x5 = {2,  7,  12, 7,  2,  7,  31, 52, 31, 7,  12, 52, 127,
                            52, 12, 7,  31, 52, 31, 7,  2,  7,  12, 7,  2};
 
-TEST(kit_masks, laplace_and_gauss_kernels_of_5x5_weigh_the_image) {
+KERNEL_TEST(kit_masks, laplace_and_gauss_kernels_of_5x5_weigh_the_image) {
   const weights laplace = {-1, -3, -4, -3, -1, -3, 0,  6,  0,  -3, -4, 6, 20,
                            6,  -4, -3, 0,  6,  0,  -3, -1, -3, -4, -3, -1};
   hold_5x5(laplace, 1, ruk_filter_laplace5x5_col_16s8u, ruk_filter_laplace5x5_col_16s8u_ac4,
@@ -355,7 +356,7 @@ TEST(kit_masks, laplace_and_gauss_kernels_of_5x5_weigh_the_image) {
            ruk_filter_gauss5x5_row_32f_c4);
 }
 
-TEST(kit_masks, sums_of_16_bits_wrap_before_they_are_clamped) {
+KERNEL_TEST(kit_masks, sums_of_16_bits_wrap_before_they_are_clamped) {
   const int16_t sums[] = {8000};
   uint8_t pixel = 1;
   ruk_filter_laplace5x5_col_16s8u(sums, sums, sums, sums, sums, &pixel, 1);
@@ -363,7 +364,7 @@ TEST(kit_masks, sums_of_16_bits_wrap_before_they_are_clamped) {
 }
 
 // Single precision takes this sum over 571, which is 20001.4991, for 20001.5.
-TEST(kit_masks, gauss_kernels_of_5x5_round_large_16s_pixels_once) {
+KERNEL_TEST(kit_masks, gauss_kernels_of_5x5_round_large_16s_pixels_once) {
   const int32_t sum[] = {571 * 20001 + 285};
   const int32_t none[] = {0};
   int16_t pixel;
@@ -371,7 +372,7 @@ TEST(kit_masks, gauss_kernels_of_5x5_round_large_16s_pixels_once) {
   EXPECT_EQ(pixel, 20001);
 }
 
-TEST(kit_masks, box_kernels_of_5x5_weigh_the_image) {
+KERNEL_TEST(kit_masks, box_kernels_of_5x5_weigh_the_image) {
   const weights mean(25, 1);
   weights hipass(25, -1);
   hipass[12] = 24;
@@ -392,7 +393,7 @@ TEST(kit_masks, box_kernels_of_5x5_weigh_the_image) {
        ruk_filter_hipass5x5_32f_ac4, ruk_filter_hipass5x5_32f_c4);
 }
 
-TEST(kit_masks, kernels_weigh_whole_16u_images) {
+KERNEL_TEST(kit_masks, kernels_weigh_whole_16u_images) {
   hold(gauss, 16, whole_image, ruk_filter_gauss3x3_16u_c1, ruk_filter_gauss3x3_16u_c3,
        ruk_filter_gauss3x3_16u_ac4, ruk_filter_gauss3x3_16u_c4);
   hold(gauss_5x5, 571, whole_image, ruk_filter_gauss5x5_16u_c1, ruk_filter_gauss5x5_16u_c3,
@@ -430,7 +431,7 @@ void gives(const row_of_floats& row, int stride, const std::vector<float>& windo
   }
 }
 
-TEST(kit_masks, rows_of_floats_add_in_the_order_of_their_place) {
+KERNEL_TEST(kit_masks, rows_of_floats_add_in_the_order_of_their_place) {
   constexpr float e = 1 / 16777216.0f;
   const std::vector<float> falling = {1, e, e};
   gives(ruk_prewitt_horiz_row_32f_c1, 1, falling, {{13, 0, 1}, {13, 8, 1}, {13, 12, 1}});
@@ -466,7 +467,7 @@ TEST(kit_masks, rows_of_floats_add_in_the_order_of_their_place) {
         {{13, 3, -3}, {13, 4, -1}, {13, 8, -4}, {13, 12, 0}, {10, 9, -4}});
 }
 
-TEST(kit_masks, sums_that_move_along_a_row_keep_infinity) {
+KERNEL_TEST(kit_masks, sums_that_move_along_a_row_keep_infinity) {
   float sums[32] = {};
   sums[9] = INFINITY;
   float dst[16];
@@ -477,7 +478,7 @@ TEST(kit_masks, sums_that_move_along_a_row_keep_infinity) {
   EXPECT_EQ(dst[12], 0);
 }
 
-TEST(kit_masks, floats_add_in_the_order_of_their_address) {
+KERNEL_TEST(kit_masks, floats_add_in_the_order_of_their_address) {
   // Sums of 2^25 - 2, 2^25 and 2^25 - 4, by the terms that come first.
   const float window[] = {0, 8388608, -0.5, 0, 2};
   const auto by_term = [](float found) { return found - 33554432; };
@@ -517,7 +518,7 @@ TEST(kit_masks, floats_add_in_the_order_of_their_address) {
   }
 }
 
-TEST(kit_masks, laplace_rows_of_floats_add_by_layout) {
+KERNEL_TEST(kit_masks, laplace_rows_of_floats_add_by_layout) {
   const float window[] = {0.1f, 0.1f, 3.1f, 0.1f, 0.2f};
   float src[20] = {}, sums[3][4];
   std::copy_n(window, 5, src);
@@ -533,7 +534,7 @@ TEST(kit_masks, laplace_rows_of_floats_add_by_layout) {
   EXPECT_EQ(sums[0][0], -1.29999995f);  // -1.30000007 in one channel
 }
 
-TEST(kit_masks, loaders_fill_the_last_four_floats) {
+KERNEL_TEST(kit_masks, loaders_fill_the_last_four_floats) {
   const float src[30] = {};
   float buffer[9];
   std::fill_n(buffer, 9, 7.0f);
@@ -553,7 +554,7 @@ TEST(kit_masks, the_prewitt_loader_cuts_the_step_from_level_avx_on) {
   });
 }
 
-TEST(kit_masks, some_means_follow_the_threads_rounding_mode) {
+KERNEL_TEST(kit_masks, some_means_follow_the_threads_rounding_mode) {
   uint16_t src[5 * 15] = {}, one[4], three[3];
   src[2 * 15 + 6] = 1;  // in the middle pixel, whatever the channels
   const uint32_t sums_of_16s[] = {3 * 32768, 3 * 32768 + 1, 3 * 32768};

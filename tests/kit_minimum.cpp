@@ -133,14 +133,14 @@ void kernels_find_the_least(minimum_row<T>* along, minimum_column<T>* down,
   }
 }
 
-TEST(kit_minimum, kernels_find_the_least) {
+KERNEL_TEST(kit_minimum, kernels_find_the_least) {
   kernels_find_the_least<int16_t>(ruk_filter_min_row_16s, ruk_filter_min_column_16s,
                                   ruk_filter_min_column_16s_ac4);
   kernels_find_the_least<float>(ruk_filter_min_row_32f, ruk_filter_min_column_32f,
                                 ruk_filter_min_column_32f_ac4);
 }
 
-TEST(kit_minimum, kernels_keep_the_last_of_floats_without_an_order) {
+KERNEL_TEST(kit_minimum, kernels_keep_the_last_of_floats_without_an_order) {
   const struct {
     float window[3];
     float least;

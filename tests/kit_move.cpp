@@ -205,7 +205,7 @@ void surrounds_pixels(border_kernel* copy) {
   surrounds<whole>(checked, true);
 }
 
-TEST(kit_move, kernels_surround_pixels_of_several_channels) {
+KERNEL_TEST(kit_move, kernels_surround_pixels_of_several_channels) {
   surrounds_pixels<3>(ruk_copy_const_border_8u_c3_kernel);
   surrounds_pixels<4>(ruk_copy_const_border_8u_c4_kernel);
 }

@@ -58,7 +58,7 @@ void fills(int bytes, set_kernel* kernel) {
                  });
 }
 
-TEST(kit_move, kernels_fill_rows) {
+KERNEL_TEST(kit_move, kernels_fill_rows) {
   fills(2, ruk_set_16_kernel);
   fills(8, ruk_set_64_kernel);
   fills(16, ruk_set_128_kernel);
@@ -74,7 +74,7 @@ TEST(kit_move, kernels_fill_rows) {
   fills(c4, ruk_set_pattern_32f_c4_kernel);
 }
 
-TEST(kit_move, kernels_write_the_pixels_of_a_mask) {
+KERNEL_TEST(kit_move, kernels_write_the_pixels_of_a_mask) {
   copies(repeated(c1), c1, ruk_set_masked_8u_c1_kernel);
   copies(repeated(c3), c3, ruk_set_masked_8u_c3_kernel);
   copies(repeated(c1), c1, ruk_set_masked_16u_c1_kernel);
@@ -89,7 +89,7 @@ TEST(kit_move, kernels_write_the_pixels_of_a_mask) {
   copies(c3, c3, ruk_copy_masked_32f_c3_kernel);
 }
 
-TEST(kit_move, kernels_copy_some_of_the_channels) {
+KERNEL_TEST(kit_move, kernels_copy_some_of_the_channels) {
   copies(ac4, ac4, ruk_copy_8u_ac4_kernel, 4);
   copies(ac4, ac4, ruk_copy_16u_ac4_kernel, 4);
   copies(c1, one_of_4, ruk_insert_channel_8u_c4_kernel);
@@ -132,7 +132,7 @@ void joins(int channels, join_kernel<T>* kernel) {
   });
 }
 
-TEST(kit_move, kernels_split_and_join_planes) {
+KERNEL_TEST(kit_move, kernels_split_and_join_planes) {
   relates<uint8_t>(3, ruk_copy_8u_c3p3_kernel);
   relates<uint8_t>(4, ruk_copy_8u_c4p4_kernel);
   joins<uint8_t>(4, ruk_copy_8u_p4c4_kernel);

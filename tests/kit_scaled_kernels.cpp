@@ -102,7 +102,7 @@ constexpr auto complex_square = [](complex z, int scale) {
   return scaled(parts(z.re, z.im) * parts(z.re, z.im), scale);
 };
 
-TEST(kit_scaled_kernels, follow_their_rules) {
+KERNEL_TEST(kit_scaled_kernels, follow_their_rules) {
   follows(quotient, ruk_div_8u_sfs_kernel);
   follows(quotient, ruk_div_16s_sfs_kernel);
   follows(quotient, ruk_div_32s_sfs_kernel);
@@ -121,7 +121,7 @@ TEST(kit_scaled_kernels, follow_their_rules) {
   follows(complex_square, ruk_sqr_16sc_sfs_kernel);
 }
 
-TEST(kit_scaled_kernels, tell_ties_from_their_neighbours) {
+KERNEL_TEST(kit_scaled_kernels, tell_ties_from_their_neighbours) {
   const int32_t divisor = 460543955;
   const int32_t dividend = 67242967;
   int32_t quotient;
@@ -134,7 +134,7 @@ TEST(kit_scaled_kernels, tell_ties_from_their_neighbours) {
   EXPECT_EQ(roots, (std::array<int16_t, 2>{0, 1}));
 }
 
-TEST(kit_scaled_kernels, miss_some_ties_by_a_rounded_reciprocal) {
+KERNEL_TEST(kit_scaled_kernels, miss_some_ties_by_a_rounded_reciprocal) {
   const uint8_t number = 91;
   uint8_t quotient;
   ruk_div_c_8u_sfs_kernel(&number, 224, &quotient, 1, -4);
@@ -147,7 +147,7 @@ TEST(kit_scaled_kernels, miss_some_ties_by_a_rounded_reciprocal) {
   EXPECT_EQ(+complex_quotient.re, 1);  // from 1.5
 }
 
-TEST(kit_scaled_kernels, take_any_scale) {
+KERNEL_TEST(kit_scaled_kernels, take_any_scale) {
   const uint8_t numbers[] = {0, 1, 255};
   std::array<uint8_t, 3> squares;
   ruk_sqr_8u_sfs_kernel(numbers, squares.data(), 3, INT32_MIN);
@@ -156,7 +156,7 @@ TEST(kit_scaled_kernels, take_any_scale) {
   EXPECT_EQ(squares, (std::array<uint8_t, 3>{0, 0, 0}));
 }
 
-TEST(kit_scaled_kernels, warn_of_arguments_outside_their_domain) {
+KERNEL_TEST(kit_scaled_kernels, warn_of_arguments_outside_their_domain) {
   const int16_t numbers[] = {1, 0, -1, 1};
   int16_t results[4];
   EXPECT_EQ(ruk_div_16s_sfs_kernel(numbers, numbers, results, 1, 0), rukStsNoErr);
@@ -170,7 +170,7 @@ TEST(kit_scaled_kernels, warn_of_arguments_outside_their_domain) {
   EXPECT_EQ(ruk_div_16sc_sfs_kernel(divisors, divisors, quotients, 3, 0), rukStsDivByZero);
 }
 
-TEST(kit_scaled_kernels, divide_a_constant_by_a_vector) {
+KERNEL_TEST(kit_scaled_kernels, divide_a_constant_by_a_vector) {
   const uint16_t divisors[] = {1, 2, 3, 65535, 0};
   std::array<uint16_t, 5> quotients;
   EXPECT_EQ(ruk_div_c_rev_16u_kernel(divisors, 65535, quotients.data(), 4), rukStsNoErr);
@@ -180,7 +180,7 @@ TEST(kit_scaled_kernels, divide_a_constant_by_a_vector) {
   EXPECT_EQ(quotients, (std::array<uint16_t, 5>{0, 0, 0, 0, 65535}));
 }
 
-TEST(kit_scaled_kernels, take_complex_roots_without_a_scale) {
+KERNEL_TEST(kit_scaled_kernels, take_complex_roots_without_a_scale) {
   const complex numbers[][2] = {
       {{0, 0}, {0, 0}}, {{-4, 0}, {0, 2}}, {{0, -2}, {1, -1}}, {{-32768, -32768}, {82, -199}}};
   for (const auto& [z, root] : numbers) {

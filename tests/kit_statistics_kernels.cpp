@@ -59,7 +59,7 @@ void reduce_each_channel(layout pixels, extreme_kernel<T>* min, extreme_kernel<T
   }
 }
 
-TEST(kit_statistics, kernels_reduce_each_channel) {
+KERNEL_TEST(kit_statistics, kernels_reduce_each_channel) {
   reduce_each_channel(c1, ruk_min_8u_c1_kernel, ruk_max_8u_c1_kernel, ruk_min_max_8u_c1_kernel,
                       ruk_sum_8u_c1_kernel);
   reduce_each_channel(c3, ruk_min_8u_c3_kernel, ruk_max_8u_c3_kernel, ruk_min_max_8u_c3_kernel,
@@ -84,7 +84,7 @@ TEST(kit_statistics, kernels_reduce_each_channel) {
   EXPECT_EQ(greatest, 40000);
 }
 
-TEST(kit_statistics, kernels_find_the_first_of_equal_pixels) {
+KERNEL_TEST(kit_statistics, kernels_find_the_first_of_equal_pixels) {
   const int16_t words[] = {7, 3, 9, 4, 5, -2, 8, -2, -2, 6, 9, 0};
   const uint8_t bytes[] = {7, 3, 9, 4, 5, 2, 8, 2, 2, 6, 9, 2};
   int16_t word;
@@ -120,7 +120,7 @@ Result of_many(auto kernel, int count, T... elements) {
   return result;
 }
 
-TEST(kit_statistics, kernels_norm_vectors_of_integers) {
+KERNEL_TEST(kit_statistics, kernels_norm_vectors_of_integers) {
   constexpr int16_t least = INT16_MIN;
   constexpr int16_t most = INT16_MAX;
   EXPECT_EQ(of_many<int32_t>(ruk_norm_inf_16s_kernel, 3, least), 32768);
@@ -140,7 +140,7 @@ TEST(kit_statistics, kernels_norm_vectors_of_integers) {
   EXPECT_EQ(norm, 65529);
 }
 
-TEST(kit_statistics, kernels_sum_and_scale_integers) {
+KERNEL_TEST(kit_statistics, kernels_sum_and_scale_integers) {
   const std::vector<int16_t> lowest(200'003, INT16_MIN);
   std::array<double, 2> sum;
   ruk_sum_16s_kernel(lowest.data(), sum.data(), 100'001);
@@ -196,7 +196,7 @@ void counts(layout pixels, histogram_kernel<T>* kernel) {
   EXPECT_EQ(bins, expected);
 }
 
-TEST(kit_histogram, kernels_count_each_channel_in_its_own_bins) {
+KERNEL_TEST(kit_histogram, kernels_count_each_channel_in_its_own_bins) {
   const uint16_t pixels[] = {255, 300, 65534, 7, 256, 255, 65535, 7, 0, 511, 0, 7};
   const int32_t lower[] = {0, 256, 0, 7};
   const int32_t upper[] = {256, 512, 65535, 8};
@@ -262,7 +262,7 @@ void takes_norms(norm_kernel<T>* inf, norm_kernel<T>* l1, norm_kernel<T>* l2,
   EXPECT_EQ(result_of<T>(diff_l2, a, b, 2), 40);
 }
 
-TEST(kit_statistics, kernels_norm_vectors_of_floats) {
+KERNEL_TEST(kit_statistics, kernels_norm_vectors_of_floats) {
   takes_norms(ruk_norm_inf_32f_kernel, ruk_norm_l1_32f_kernel, ruk_norm_l2_32f_kernel,
               ruk_norm_diff_inf_32f_kernel, ruk_norm_diff_l1_32f_kernel,
               ruk_norm_diff_l2_32f_kernel);
@@ -271,7 +271,7 @@ TEST(kit_statistics, kernels_norm_vectors_of_floats) {
               ruk_norm_diff_l2_64f_kernel);
 }
 
-TEST(kit_statistics, kernels_add_floats_in_their_order) {
+KERNEL_TEST(kit_statistics, kernels_add_floats_in_their_order) {
   constexpr float big = 0x1p24f;
   const placed<float> floats(0, {big, 1, 1, 1, 1, 1, 1, 1, 1});
   EXPECT_EQ(result_of<float>(ruk_norm_l1_32f_kernel, floats.data, 9), big + 6);
@@ -339,7 +339,7 @@ void multiplies(void (*kernel)(const A*, const B*, int, Result*, Scale...), Scal
   }
 }
 
-TEST(kit_statistics, kernels_multiply_vectors) {
+KERNEL_TEST(kit_statistics, kernels_multiply_vectors) {
   multiplies(ruk_dot_prod_32f64f_kernel);
   multiplies(ruk_dot_prod_32f32fc_kernel);
   multiplies(ruk_dot_prod_32f32fc64fc_kernel);
@@ -383,7 +383,7 @@ double kept_beside(float large, void (*kernel)(const A*, const B*, int, Result*)
   return number(found).real() - large;
 }
 
-TEST(kit_statistics, kernels_multiply_floats_in_their_order) {
+KERNEL_TEST(kit_statistics, kernels_multiply_floats_in_their_order) {
   constexpr float of_floats = 0x1p24;
   constexpr float of_doubles = 0x1p53;
   EXPECT_EQ(kept_beside(of_doubles, ruk_dot_prod_32f64f_kernel), 16);
@@ -396,7 +396,7 @@ TEST(kit_statistics, kernels_multiply_floats_in_their_order) {
   EXPECT_EQ(kept_beside(of_doubles, ruk_dot_prod_64fc_kernel), 0);
 }
 
-TEST(kit_statistics, kernels_scale_dot_products_to_the_nearest) {
+KERNEL_TEST(kit_statistics, kernels_scale_dot_products_to_the_nearest) {
   const auto scaled = [](int32_t factor, double scale) {
     const int32_t one = 1;
     int32_t result;

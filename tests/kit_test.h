@@ -111,6 +111,21 @@ void at_every_level(Body body) {
   ruk_dispatch_index = ruk_cpu_sse2;
 }
 
+// Runs the body with each build of the kernels, or of the library's pixel loops, that this machine
+// can run.
+template <class Body>
+void with_both_builds(Body body) {
+  at_every_level([&](ruk_cpu_column cpu) {
+    if (cpu == ruk_cpu_sse2 || cpu == ruk_cpu_avx2) body();
+  });
+}
+
+// A test of kernels, which runs with both builds.
+#define KERNEL_TEST(suite, name)                          \
+  static void suite##_##name();                           \
+  TEST(suite, name) { with_both_builds(suite##_##name); } \
+  static void suite##_##name()
+
 // Holds function(src, srcStep, dst, dstStep, roi) to rule(pixel): at every level, on random images
 // of at least the given size, in place and not.
 template <class T, class Function, class Rule>

@@ -113,7 +113,7 @@ void follow(auto rule, auto c1, auto c3, auto ac4) {
   follows(rule, {3, 4}, ac4);
 }
 
-TEST(kit_threshold, kernels_follow_their_rule_in_each_channel) {
+KERNEL_TEST(kit_threshold, kernels_follow_their_rule_in_each_channel) {
   follow(limited, ruk_threshold_8u_c1_kernel, ruk_threshold_8u_c3_kernel,
          ruk_threshold_8u_ac4_kernel);
   follow(limited, ruk_threshold_16u_c1_kernel, ruk_threshold_16u_c3_kernel,

@@ -97,7 +97,7 @@ void follows(const form<S, D>& kernel, std::type_identity_t<std::function<D(S, S
   }
 }
 
-TEST(kit_unscaled_kernels, add_to_floats) {
+KERNEL_TEST(kit_unscaled_kernels, add_to_floats) {
   const auto sum = [](float a, float, float before) { return before + a; };
   follows(form_of(ruk_add_8u32f_c1_ip_kernel), sum);
   follows(form_of(ruk_add_8s32f_c1_ip_kernel), sum);
@@ -122,7 +122,7 @@ TEST(kit_unscaled_kernels, add_to_floats) {
   follows(form_of(ruk_add_weighted_32f_c1_ip_kernel, &weight), average);
 }
 
-TEST(kit_unscaled_kernels, find_distances_and_extremes) {
+KERNEL_TEST(kit_unscaled_kernels, find_distances_and_extremes) {
   const auto distance = [](auto a, auto b, auto) { return std::abs(a - b); };
   follows(form_of(ruk_abs_diff_8u_c1_kernel), distance);
   follows(form_of(ruk_abs_diff_32f_c1_kernel), distance);
@@ -140,7 +140,7 @@ TEST(kit_unscaled_kernels, find_distances_and_extremes) {
   follows(form_of(ruk_max_every_16u_kernel), [](int a, int, int b) { return std::max(a, b); });
 }
 
-TEST(kit_unscaled_kernels, find_magnitudes_and_squares) {
+KERNEL_TEST(kit_unscaled_kernels, find_magnitudes_and_squares) {
   const auto magnitude = []<class T>(T a, T, T) {
     return a == std::numeric_limits<T>::min() ? std::numeric_limits<T>::max() : std::abs(a);
   };
@@ -162,7 +162,7 @@ TEST(kit_unscaled_kernels, find_magnitudes_and_squares) {
   follows(form_of(ruk_sqr_64fc_kernel_pf), factored_square);
 }
 
-TEST(kit_unscaled_kernels, clear_the_sign_of_any_float) {
+KERNEL_TEST(kit_unscaled_kernels, clear_the_sign_of_any_float) {
   const float values[] = {-0.0f, -2.5f, -INFINITY, -NAN};
   const double wide_values[] = {-0.0, -2.5, -INFINITY, -NAN};
   float found[4];

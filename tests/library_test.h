@@ -49,14 +49,6 @@ class test_frame : public qz_frame {
   std::vector<uint8_t> bytes;
 };
 
-// Runs the body with each build of the pixel loops that this machine can run.
-template <class Body>
-void with_both_builds(Body body) {
-  at_every_level([&](ruk_cpu_column cpu) {
-    if (cpu == ruk_cpu_sse2 || cpu == ruk_cpu_avx2) body();
-  });
-}
-
 // What make() returns must be the same for 0, 1 and 7 workers.
 template <class Make>
 void is_the_same_for_any_workers(Make make) {

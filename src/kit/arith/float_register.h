@@ -13,7 +13,7 @@ namespace {
 typedef float floats __attribute__((vector_size(register_lanes * sizeof(float))));
 
 // The compiler's own names need no header of wide intrinsics.
-#ifdef __AVX__
+#if defined __AVX__ && !defined KIT_DEFINE_KERNELS
 #define KIT_FLOATS(instruction) __builtin_ia32_##instruction##256
 #else
 #define KIT_FLOATS(instruction) __builtin_ia32_##instruction

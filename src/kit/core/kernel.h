@@ -1,5 +1,6 @@
 // How a kernel is declared and defined. Kernels are the bare loops of the kit: they check nothing,
-// and they are built once, because their results are the same at every level.
+// and their results are the same at every level. So they are built only twice, to be fast: for any
+// processor and, from the same rules, for level avx2.
 //
 // A family lists its kernels in a *_kernels.h, which includes this file, with one line for each:
 //
@@ -12,10 +13,44 @@
 // Kernel sources call no KIT_FUNCTION: they have no level whose build it could be.
 #pragma once
 
-#ifdef KIT_DEFINE_KERNELS
+#if !defined KIT_DEFINE_KERNELS
+
+#define KIT_KERNEL(name, Signature, ...) extern Signature* const name
+
+#elif defined __AVX2__
+
 #include "kit/core/level.h"
 using namespace LEVEL;
-#define KIT_KERNEL(name, Signature, ...) extern constinit Signature* const name = __VA_ARGS__
+#define KIT_KERNEL(name, Signature, ...)                \
+  namespace LEVEL {                                     \
+  extern constinit Signature* const name = __VA_ARGS__; \
+  }
+
 #else
-#define KIT_KERNEL(name, Signature, ...) extern Signature* const name
+
+#include "kit/core/level.h"
+using namespace LEVEL;
+namespace LEVEL {
+namespace {
+
+// Leads to the build that suits the current level.
+template <class Signature>
+struct kernel_entry;
+template <class Result, class... Arguments>
+struct kernel_entry<Result(Arguments...)> {
+  template <Result (*narrow)(Arguments...), Result (*const& wide)(Arguments...)>
+  static Result run(Arguments... arguments) {
+    return (ruk_dispatch_index == ruk_cpu_avx2 ? wide : narrow)(arguments...);
+  }
+};
+
+}  // namespace
+}  // namespace LEVEL
+
+#define KIT_KERNEL(name, Signature, ...) \
+  namespace wide {                       \
+  extern Signature* const name;          \
+  }                                      \
+  extern constinit Signature* const name = kernel_entry<Signature>::run<__VA_ARGS__, wide::name>
+
 #endif

@@ -25,9 +25,9 @@
 namespace LEVEL {
 namespace {
 
-// Kernels are built once, for any processor, and follow the rules of level sse3: those of sse2 are
-// its own.
-constexpr ruk_cpu_column ruk_cpu_once = ruk_cpu_sse3;
+// Both builds of the kernels follow the rules of level sse3: those of sse2 are its own.
+constexpr ruk_cpu_column ruk_cpu_narrow = ruk_cpu_sse3;
+constexpr ruk_cpu_column ruk_cpu_wide = ruk_cpu_sse3;
 
 // The level of this build. What differs between levels asks it, or one of the traits below.
 constexpr ruk_cpu_column cpu = KIT_CPU_OF(LEVEL);
