@@ -212,6 +212,15 @@ TEST(global_motion, between_exposures_of_the_room_is_found_within_half_a_pixel) 
   }
 }
 
+TEST(global_motion, between_exposures_says_if_there_is_no_memory) {
+  const owned_frame pyramid = alloc_pyramid_frame(small, 3, pyramid_layout::three_taps);
+  exposure_pair pair = {{}, {.enabled = 1, .ref_pyramid = 1, .search_levels = 3}, {}, 0};
+  test_log log;
+  const without_memory none;
+  EXPECT_EQ(estimate_motion(*pyramid, *pyramid, pair), QZ_LX_ME_NO_MEMORY);
+  EXPECT_EQ(log.take(), lines{"[QZ_LX_HDR:estimate_motion:] Out of memory"});
+}
+
 TEST(global_motion, of_frames_without_texture_is_the_identity) {
   dice roll;
   test_plane reference(roll, 160, 120), frame(roll, 160, 120);

@@ -145,7 +145,6 @@ TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_els
                {"upside down", moved({.turn = 180}), false},
                {"white", [](scene::shot& it) { it.ev = 20; }, false},
                {"black", [](scene::shot& it) { it.ev = -20; }, false}};
-  // The cumulative histogram of a white post-view of this size ends at 254.
   const std::array<scene::shot, 3> sound = scene::bracket(544, 408);
   for (const int frame : {0, 2}) {
     std::array<scene::shot, 3> shots = sound;
@@ -162,20 +161,35 @@ TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_els
   }
 }
 
-// Flat ones, and ones with the noise of a plain wall.
-TEST_P(hdr_picture, composes_frames_without_texture) {
-  for (const int noise : {0, 3}) {
-    hdr_call call(scene::bracket(1280, 960));
+// A plain wall, flat and with noise. One of its exposures may have come out black or white, but for
+// a few specks or, where it is of use, for a lamp.
+TEST_P(hdr_picture, composes_a_wall_without_its_blank_exposures) {
+  hdr_call call(scene::bracket(1280, 960));
+  const auto log_of = [&](int noise, int blank_frame, int blank_luma, int side_of_light) {
     std::minstd_rand roll;
     for (int i = 0; i < 3; i++) {
       picture& wall = call.inputs[i];
+      const int luma = i == blank_frame ? blank_luma : 60 * (i + 1);
       std::ranges::fill(wall.bytes, 128);
-      std::generate_n(wall.luma(0), 1280 * 960,
-                      [&] { return 60 * (i + 1) + roll() % (noise + 1); });
+      std::generate_n(wall.luma(0), 1280 * 960, [&] { return luma + roll() % (noise + 1); });
+      for (int y = 0; y < side_of_light; y++) {
+        std::fill_n(wall.luma(400 + y) + 800, side_of_light, 200);
+      }
       call.input_pvs[i] = post_view(wall, 320, 240);
     }
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
-    EXPECT_EQ(take_log(), ending(GetParam())) << noise;
+    return take_log();
+  };
+  const lines all_used = ending(GetParam());
+  for (const int noise : {0, 3}) {
+    SCOPED_TRACE(noise);
+    EXPECT_EQ(log_of(noise, -1, 0, 0), all_used);
+    for (const int frame : {0, 2}) {
+      const lines one_left_out = ending(GetParam(), refusal_by(GetParam(), frame, false));
+      EXPECT_EQ(log_of(noise, frame, 0, 24), one_left_out);
+      EXPECT_EQ(log_of(noise, frame, 252, 24), one_left_out);
+    }
+    EXPECT_EQ(log_of(noise, 0, 0, 100), all_used);
   }
 }
 

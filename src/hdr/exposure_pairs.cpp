@@ -1,11 +1,25 @@
 // Exposures are compared by the ranks of their pixels, which the cumulative histograms tell.
 #include "hdr/exposure_pairs.h"
 
-#include <algorithm>
+#include <numeric>
 
 #include "hdr/alignment_config.h"
 #include "platform/parallel.h"
 #include "util/planar_image.h"
+
+namespace {
+
+// Whether an exposure is black or white all over, but for noise and specks. On a plain scene the
+// motion search would find that it fits.
+bool is_blank(const qz_lx_hist256& exposure) {
+  const auto among = [&](int first, int last) {
+    return std::accumulate(exposure.bins + first, exposure.bins + last + 1, 0);
+  };
+  const int nearly_all = exposure.total - exposure.total / 1000;
+  return among(0, 2) >= nearly_all || among(250, 255) >= nearly_all;
+}
+
+}  // namespace
 
 bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histograms) {
   std::atomic<bool> measured = true;
@@ -25,7 +39,7 @@ void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposu
   for (int i = 0; i < hdr_pair_count; i++) {
     const int k = other_frames[i];
     exposure_pair& pair = pairs[i];
-    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}, 0};
+    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}, is_blank(histograms[k])};
     qz_lx_me_config& config = pair.config;
     config.ref_pyramid = 1;  // of the pair's two
     if (config.sampling == QZ_LX_ME_GRID) continue;
@@ -35,19 +49,20 @@ void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposu
         qz_lx_hist256_clip_tails(own.bins, partner.bins, config.ref_low, config.ref_high);
     qz_lx_hist256_cdf_lut(own);
     qz_lx_hist256_cdf_lut(partner);
-    const int white = own.lut[255];  // 255 or 254
     config.sample_low = low;
-    config.sample_high = std::max(high - (255 - white), 0);
+    config.sample_high = high;
   }
 }
 
 qz_lx_me_result estimate_motion(const qz_frame& other, const qz_frame& reference,
                                 exposure_pair& pair) {
+  if (pair.left_out) return QZ_LX_ME_NONE;
   const qz_lx_planar_image pyramids[] = {*qz_lx_planar_image_from_frame(other),
                                          *qz_lx_planar_image_from_frame(reference)};
   const int32_t depths[] = {pair.config.search_levels, pair.config.search_levels};
   const qz_lx_me_result result =
       qz_lx_estimate_alignment(pyramids, depths, {&pair.config, 1}, {&pair.motion, 1});
+  if (result == QZ_LX_ME_NO_MEMORY) LX_LOG(ERROR, QZ_LX_HDR, "Out of memory");
   pair.left_out = result != QZ_LX_ME_FOUND;
   return result;
 }
