@@ -237,6 +237,37 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
   }
 }
 
+// By candlelight blue is lost in the reference, and only in it: the brighter frame's is no ghost,
+// whether its table has its cliff above the reference's level or below.
+TEST(hdr_stages, deghosting_keeps_a_colour_that_one_channel_has_lost) {
+  dice roll;
+  const ruk_size size = {160, 160};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  const auto fill = [](const test_frame& frame, int y, int u, int v) {
+    fill_plane(planes_of(frame).y, y);
+    fill_plane(planes_of(frame).u, u);
+    fill_plane(planes_of(frame).v, v);
+  };
+  fill(reference, 20, 118, 150);  // R G B = 51 8 2
+  fill(other, 53, 164, 163);      // 102 16 117
+  rgb_histograms histograms;
+  qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), histograms);
+  qz_lx_deghost_params params =
+      qz_lx_init_deghost_params(default_config().deghost_configs[1], histograms, histograms);
+  for (const bool lies_above : {true, false}) {
+    for (int v = 0; v < 256; v++) {
+      params.luts[0][v] = params.luts[1][v] = byte(2 * v);
+      params.luts[2][v] = lies_above ? byte(14 * v) : v == 0 ? 0 : 200;
+    }
+    with_both_builds([&] {
+      const test_frame made = planar(roll, size);
+      qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+      EXPECT_EQ(planes_of(made).u[40][40], 164);
+      EXPECT_EQ(planes_of(made).v[40][40], 163);
+    });
+  }
+}
+
 // A nearly black reference has noise and no colour, where the brighter frame shows one. Only what
 // moved into that or out of it is a ghost, even if nothing else has its luma.
 TEST(hdr_stages, deghosting_tells_noise_from_motion) {

@@ -3,6 +3,7 @@
 #include "hdr/deghost.h"
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 #include <numeric>
 
@@ -44,11 +45,23 @@ yuv_planes<const uint8_t> window_of(yuv_planes<const uint8_t> picture, ruk_rect 
   return window;
 }
 
-// How much more than the ramps allow for, which is 2 a level, a table rises over the last `few`
-// levels up to one.
-int steepness(const uint8_t (&table)[256], int level, int few) {
-  const int top = std::max(level, few);
-  return std::max(table[top] - table[top - few] - 2 * few, 0);
+// How far a table may lead astray at a level: what a few levels more or less would make of it, but
+// for the 2 a level that the ramps allow for.
+int doubt_about(const uint8_t (&table)[256], int level, int few) {
+  const int below = table[level] - table[std::max(level - few, 0)];
+  const int above = table[std::min(level + few, 255)] - table[level];
+  return std::max(std::max(below, above) - 2 * few, 0);
+}
+
+// How many blocks have each difference.
+using difference_counts = std::array<int, 256>;
+
+// The difference that a fifth of the blocks exceed: hardly more will have moved.
+int usual_difference(const difference_counts& counts) {
+  const int blocks = std::accumulate(counts.begin(), counts.end(), 0);
+  int difference = 0;
+  for (int above = blocks - counts[0]; above > blocks / 5;) above -= counts[++difference];
+  return difference;
 }
 
 // Where the reference is nearly black, one of its levels may stand for many of a brighter frame's,
@@ -56,13 +69,13 @@ int steepness(const uint8_t (&table)[256], int level, int few) {
 // in most of these blocks is noise, as far as a few levels of the reference explain it.
 bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_levels& noise) {
   constexpr int nearly_black = 32;  // from here on hardly any table is steep
-  constexpr int few = 3;            // more hide what moves in the dark
+  constexpr int few = 8;            // less leaves specks, more leaves what has moved
   constexpr int sampled_rows = 16;
   const int tolerated = params.luma_ramp.low;
   params.luma_ramp = {0, 255, 128, 7};  // keeps a difference as it is
 
   const ruk_size map = frames.reference.u.size();
-  int counts[256] = {};  // of nearly black blocks, by difference
+  difference_counts all = {}, by_luma[nearly_black] = {};  // of the nearly black blocks
   std::mutex counting;
   const auto make = [&] { return plane_stack<uint8_t, 2>({map.width, 1}); };
   const auto sample = [&](const auto& room, ruk_rect band) {
@@ -71,16 +84,20 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
     deghost_roi_match_row(params, {}, row, {room[0], room[1], {}});
     const std::lock_guard lock(counting);
     for (int x = 0; x < map.width; x++) {
-      if (row.reference.y[0][2 * x] < nearly_black) counts[room[0][0][x]]++;
+      const int luma = row.reference.y[0][2 * x];
+      if (luma >= nearly_black) continue;
+      all[room[0][0][x]]++;
+      by_luma[luma][room[0][0][x]]++;
     }
   };
   if (!deghost_roi_vec({map.width, sampled_rows}, 1, make, sample)) return false;
 
-  const int blocks = std::accumulate(counts, std::end(counts), 0);
-  int difference = 0;  // which a fifth of the blocks exceed: hardly more will have moved
-  for (int above = blocks - counts[0]; above > blocks / 5;) above -= counts[++difference];
+  const int limit = usual_difference(all);
   for (int luma = 0; luma < nearly_black; luma++) {
-    noise.luma[luma] = std::clamp(difference - tolerated, 0, steepness(params.luts[1], luma, few));
+    // If only one thing has that luma, all of its blocks may have moved.
+    const int difference = std::min(usual_difference(by_luma[luma]), limit);
+    noise.luma[luma] =
+        std::clamp(difference - tolerated, 0, doubt_about(params.luts[1], luma, few));
   }
   return true;
 }
@@ -88,10 +105,10 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
 // Where a channel of the reference is nearly black, a few of its levels make another colour at the
 // brighter frame's exposure.
 void allow_for_lost_colours(const qz_lx_deghost_params& params, noise_levels& noise) {
-  constexpr int few = 5;  // with less, black things turn blue by candlelight
+  constexpr int few = 6;  // less leaves stains in the dark, more what differs in colour alone
   for (int level = 0; level < 256; level++) {
     for (const auto& table : params.luts) {
-      noise.colour[level] = std::max<int>(noise.colour[level], steepness(table, level, few));
+      noise.colour[level] = std::max<int>(noise.colour[level], doubt_about(table, level, few));
     }
   }
 }
