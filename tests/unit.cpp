@@ -231,13 +231,17 @@ TEST(ull_on_the_unit, serves_threads_that_share_a_context) {
 }
 
 TEST(ull_on_the_unit, undoes_a_turn_of_the_camera) {
-  scene::shot shot = scene::night(640, 480, 1)[0];
-  shot.noise = {};
-  std::vector shots(3, shot);
-  const picture still = on_the_unit(night_call(shots));
-  shots[1].motion = scene::motion_of({.turn = 1.5}, shot.width, shot.height);
-  shots[2].motion = scene::motion_of({.turn = -1.5}, shot.width, shot.height);
-  EXPECT_LT(mean_difference(on_the_unit(night_call(shots)), still, all_of(still)), 2);
+  for (const auto& [width, height] : {std::pair{640, 480}, {480, 640}}) {
+    scene::shot shot = scene::night(width, height, 1)[0];
+    shot.noise = {};
+    std::vector shots(3, shot);
+    const picture still = on_the_unit(night_call(shots));
+    shots[1].motion = scene::motion_of({.turn = 1.5}, width, height);
+    shots[2].motion = scene::motion_of({.turn = -1.5}, width, height);
+    const picture turned = on_the_unit(night_call(shots));
+    EXPECT_LT(mean_difference(turned, still, all_of(still)), 2);
+    EXPECT_FALSE(turned == still) << "it has merged nothing";
+  }
 }
 
 TEST(ull_on_the_unit, lets_the_first_frame_stand_in_for_one_that_it_cannot_use) {
