@@ -14,13 +14,14 @@ constexpr layout repeated(layout pixels) { return {pixels.channels, 0}; }
 template <class T, class Call>
 void check(layout from, layout to, bool has_mask, Call call) {
   dice roll;
-  for (int n = 0; n < 70; n++) {
+  for (int n = 0; n < 300; n += 1 + n / 70) {
     test_image<T> src(roll, n * from.stride + from.channels, 1);
     test_image<T> dst(roll, n * to.stride, 1);
     test_image<T> expected = dst;
-    uint8_t mask[70];
+    uint8_t mask[300];
+    const int first = roll.between(0, n);
     for (int i = 0; i < n; i++) {
-      mask[i] = has_mask ? roll.between(0, 1) * roll.between(1, 255) : 1;
+      mask[i] = has_mask ? (i >= first) * roll.between(0, 1) * roll.between(1, 255) : 1;
       for (int c = 0; c < to.channels && mask[i]; c++) {
         expected.put(i * to.stride + c, 0, src.at(i * from.stride + c, 0));
       }

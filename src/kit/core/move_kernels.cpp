@@ -22,19 +22,58 @@ void fill(const T* pattern, T* dst, uint32_t bytes, int) {
   set<size>(pattern, dst, bytes / size);
 }
 
+// Pixels as elements that are copied whole.
 template <layout pixels, class T>
-void set_masked(const T* pattern, T* dst, uint32_t n, const uint8_t* mask) {
-  for (ptrdiff_t x = 0; x < n; x++) {
-    if (mask[x]) copy_row<T>(pixels.channels, dst + x * pixels.stride, pattern);
+auto whole_pixels(T* samples) {
+  if constexpr (pixels.channels == 1) {
+    return static_cast<element<T>*>(samples);
+  } else {
+    using sample = std::remove_const_t<T>;
+    using whole = pixel<sample, pixels.channels>;
+    return reinterpret_cast<std::conditional_t<std::is_const_v<T>, const whole, whole>*>(samples);
+  }
+}
+
+// Calls write(x) for the pixels whose byte in a mask is not 0.
+template <size_t pixel_size, class Write>
+void each_masked(ptrdiff_t n, const uint8_t* mask, Write write) {
+  // Registers can store some of their elements if these have 4 bytes. For others, a branch at each
+  // pixel takes too long: only groups without any are passed over, and elsewhere the first pixel of
+  // the block is written again in place of those that are left out.
+  constexpr bool by_register = pixel_size == 4;
+  constexpr int block = 128;
+  constexpr int group = 8;
+  ptrdiff_t x = 0;
+  for (; !by_register && n - x >= block; x += block) {
+    int first = 0;
+    while (first < block && !mask[x + first]) first++;
+    if (first == block) continue;
+    uint8_t written[block];
+    for (int i = 0; i < block; i++) written[i] = uint8_t(mask[x + i] ? i : first);
+    for (int i = 0; i < block; i += group) {
+      if (constant_at(reinterpret_cast<const uint64_t*>(mask + x + i)) == 0) continue;
+#pragma GCC unroll 8
+      for (int k = 0; k < group; k++) write(x + written[i + k]);
+    }
+  }
+#pragma GCC ivdep
+  for (; x < n; x++) {
+    if (mask[x]) write(x);
   }
 }
 
 template <layout pixels, class T>
+void set_masked(const T* pattern, T* dst, uint32_t n, const uint8_t* mask) {
+  const auto value = *whole_pixels<pixels>(pattern);
+  const auto to = whole_pixels<pixels>(dst);
+  each_masked<sizeof value>(n, mask, [=](ptrdiff_t x) { to[x] = value; });
+}
+
+template <layout pixels, class T>
 void copy_masked(const T* src, T* dst, uint32_t n, const uint8_t* mask) {
-  for (ptrdiff_t x = 0; x < n; x++) {
-    const ptrdiff_t at = x * pixels.stride;
-    if (mask[x]) copy_row<T>(pixels.channels, dst + at, src + at);
-  }
+  const auto from = whole_pixels<pixels>(src);
+  const auto to = whole_pixels<pixels>(dst);
+  each_masked<sizeof *to>(n, mask, [=](ptrdiff_t x) { to[x] = from[x]; });
 }
 
 template <class T>
@@ -53,8 +92,13 @@ template <layout pixels, class T>
 void split(const T* src, int srcStep, T* const* planes, int dstStep, uint32_t width,
            uint32_t height) {
   for (ptrdiff_t y = 0; y < height; y++) {
-    for (int c = 0; c < pixels.channels; c++) {
-      copy_channel<pixels, c1, T>(rows(src, srcStep)[y] + c, rows(planes[c], dstStep)[y], width);
+    const element<T>* const from = rows(src, srcStep)[y];
+    element<T>* to[pixels.channels];
+    for (int c = 0; c < pixels.channels; c++) to[c] = rows(planes[c], dstStep)[y];
+#pragma GCC ivdep
+    for (ptrdiff_t x = 0; x < width; x++) {
+#pragma GCC unroll 4
+      for (int c = 0; c < pixels.channels; c++) to[c][x] = from[x * pixels.stride + c];
     }
   }
 }
@@ -63,8 +107,13 @@ template <layout pixels, class T>
 void join(const T* const* planes, int srcStep, T* dst, int dstStep, uint32_t width, uint32_t height,
           int) {
   for (ptrdiff_t y = 0; y < height; y++) {
-    for (int c = 0; c < pixels.channels; c++) {
-      copy_channel<c1, pixels, T>(rows(planes[c], srcStep)[y], rows(dst, dstStep)[y] + c, width);
+    element<T>* const to = rows(dst, dstStep)[y];
+    const element<T>* from[pixels.channels];
+    for (int c = 0; c < pixels.channels; c++) from[c] = rows(planes[c], srcStep)[y];
+#pragma GCC ivdep
+    for (ptrdiff_t x = 0; x < width; x++) {
+#pragma GCC unroll 4
+      for (int c = 0; c < pixels.channels; c++) to[x * pixels.stride + c] = from[c][x];
     }
   }
 }

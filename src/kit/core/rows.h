@@ -72,7 +72,16 @@ void copy_row(ptrdiff_t length, element<T>* to, const element<T>* from) {
 
 template <class T>
 void fill_row(ptrdiff_t length, element<T>* to, T value) {
-  for (ptrdiff_t x = 0; x < length; x++) to[x] = value;
+  for (ptrdiff_t x = 0; x < length; x++) {
+    if constexpr (requires { value.channel; }) {
+      // The channels one by one, or the loop is not vectorised.
+      for (size_t c = 0; c < sizeof value.channel / sizeof *value.channel; c++) {
+        to[x].channel[c] = value.channel[c];
+      }
+    } else {
+      to[x] = value;
+    }
+  }
 }
 
 // Makes a row piece by piece in a block that stays in the first-level cache, and writes each piece
