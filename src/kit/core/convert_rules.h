@@ -21,39 +21,30 @@ constexpr auto same_value = [](S x) {
   }
 };
 
-template <class S>
-constexpr auto above_lowest(S x) {
-  using Wide = std::conditional_t<sizeof(S) < 4, int32_t, int64_t>;
-  return Wide(x) - lowest<S>;
-}
-
 // The whole range of an integer type onto 0 to 255: to the nearest value, or faster to one that may
-// be too high by 1.
-template <class S>
-constexpr auto to_8u_nearest = [](S x) {
-  if constexpr (sizeof(S) == 4) {
-    return uint8_t((above_lowest(x) + 0x808080) / 0x1010101);
-  } else {
-    // (x + 128) / 257
-    return uint8_t(uint32_t(above_lowest(x) + 128) * 65281 >> 24);
-  }
-};
-template <class S>
-constexpr auto to_8u_fast = [](S x) {
+// be too high by 1. It takes a 256th off, rounded or cut, before it rounds to the upper 8 bits.
+template <class S, bool nearest>
+constexpr auto to_8u = [](S x) {
+  using Whole = std::make_unsigned_t<S>;
   constexpr int shift = 8 * sizeof(S) - 8;
-  const auto above = above_lowest(x);
-  return uint8_t((above - (above >> 8) + (1 << (shift - 1))) >> shift);
+  const Whole above_lowest = Whole(x) - Whole(lowest<S>);
+  const Whole part = nearest ? (above_lowest / 2 + 64) >> 7 : above_lowest >> 8;
+  return uint8_t(Whole(above_lowest - part + (Whole(1) << (shift - 1))) >> shift);
 };
+template <class S>
+constexpr auto to_8u_nearest = to_8u<S, true>;
+template <class S>
+constexpr auto to_8u_fast = to_8u<S, false>;
 
 // value / 2^shift, rounded by the mode. Wide holds one bit more than the shift.
 template <class Wide>
 Wide shift_right(Wide value, int shift, ruk_round_mode mode) {
   if (mode == ruk_round_nearest_even) return round_half_even(value, shift);
-  using Magnitude = std::make_unsigned_t<Wide>;
-  const Magnitude magnitude = value < 0 ? -Magnitude(value) : Magnitude(value);
-  const Magnitude half = mode == ruk_round_zero ? 0 : magnitude >> (shift - 1) & 1;
-  const Wide quotient = Wide((magnitude >> shift) + half);
-  return value < 0 ? -quotient : quotient;
+  // A shift alone cuts down, which takes negative numbers away from zero.
+  const Wide half = Wide(1) << (shift - 1);
+  const Wide fraction = half - 1 + half;
+  if (mode == ruk_round_zero) return (value + (value < 0 ? fraction : 0)) >> shift;
+  return (value >> shift) + ((value & fraction) >= half + (value < 0));
 }
 
 }  // namespace
