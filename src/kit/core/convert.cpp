@@ -160,14 +160,6 @@ double factor_of(float_conversion conversion, bool away, int scale) {
   return writes_exponent && scale >= 127 ? 0 : ruk_pow2_32f(scale);
 }
 
-// A limit whose value the compiler does not know is applied with one instruction. For a constant it
-// compares and blends.
-template <class Real>
-Real opaque(Real limit) {
-  asm("" : "+x"(limit));
-  return limit;
-}
-
 // Whether a block holds what is not a number. A comparison tells it of two elements at once.
 template <ptrdiff_t length, class S>
 bool has_nan(const element<S>* from) {
@@ -186,23 +178,26 @@ bool has_nan(const element<S>* from) {
 template <float_conversion conversion, ruk_round_mode mode, bool all_numbers, class S, class D>
 void round_products(ptrdiff_t length, element<D>* to, const element<S>* from, S factor) {
   constexpr bool away = mode == ruk_round_nearest_away;
-  // Single precision holds the limits of 16s, but not those of 32s nor the sum with a half.
-  using Wide = std::conditional_t<std::is_same_v<D, int16_t> && !away, float, double>;
+  // Level sse2 adds a half in any mode of the thread, which takes double precision.
+  using Wide = std::conditional_t<away && is_baseline, double, S>;
+  // Single precision does not hold the highest 32s. None of its numbers lies between that and this.
+  constexpr bool lacks_highest = std::is_same_v<Wide, float> && std::is_same_v<D, int32_t>;
   constexpr nan_rule nans = nan_rule_of(conversion, away);
   constexpr D nan = value_of<D>(nans.nan);
   constexpr D negative_nan = value_of<D>(nans.negative_nan);
   constexpr D nan_product = value_of<D>(nans.product);
   constexpr D negative_nan_product = value_of<D>(nans.negative_product);
-  // Ties to even take the faster limits, with which the other modes would raise other flags. The
-  // lower limit takes the place of what is no number, which may be all that the level asks.
+  // With ties to even the lower limit takes the place of what is no number, which may be all that
+  // the level asks. In the other modes that would raise other flags.
   constexpr bool even = mode == ruk_round_nearest_even;
   constexpr bool limits_suffice = all_numbers || (even && nans == nan_rule{low, low, low, low});
-  const Wide least = opaque<Wide>(lowest<D>);
-  const Wide most = opaque<Wide>(highest<D>);
+  const Wide least = hidden<Wide>(lowest<D>);
+  const Wide most = hidden<Wide>(lacks_highest ? 0x1.FFFFFEp30 : highest<D>);
 
   const auto rule = [=](S x) -> std::conditional_t<even, int32_t, D> {
     const S scaled = x * factor;
-    const Wide value = even ? min(max<Wide>(least, scaled), most) : within_range<D, Wide>(scaled);
+    const Wide value =
+        even ? min(max<Wide>(least, scaled), most) : max(least, min<Wide>(most, scaled));
     int32_t rounded;
     if constexpr (mode == ruk_round_zero) {
       rounded = int32_t(value);
@@ -213,6 +208,7 @@ void round_products(ptrdiff_t length, element<D>* to, const element<S>* from, S 
     } else {
       rounded = __builtin_irint(value);
     }
+    if (lacks_highest && scaled > most) return highest<D>;
     if (limits_suffice || scaled == scaled) return rounded;
     const bool negative = __builtin_signbit(x);
     if (x == x) return negative ? negative_nan_product : nan_product;

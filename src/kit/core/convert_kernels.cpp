@@ -48,11 +48,14 @@ void round_scaled(const float* src, D* dst, int len, int roundMode, int scale) {
 template <class D>
 void round_away(const float* src, D* dst, int len, int scale) {
   const float factor = ruk_pow2_32f(scale);
+  const float least = hidden<float>(lowest<D>);
+  const float most = hidden<float>(highest<D>);
   const auto rule = [=](float x) {
-    if (sizeof(D) == 2 && x != x) return D(0);
-    return D(int_half_away_unchecked(within_range<D, double>(x * factor)));
+    const float scaled = sizeof(D) == 2 && x != x ? 0 : x * factor;
+    return D(int_half_away_unchecked(max(least, min(most, scaled))));
   };
-  with_control({.restored = invalid_flag}, [=] { apply(src, dst, len, rule); });
+  with_control({.cleared = rounding_bits, .restored = invalid_flag},
+               [=] { apply(src, dst, len, rule); });
 }
 
 void divide_away(const int64_t* src, int32_t* dst, int len, int scale) {

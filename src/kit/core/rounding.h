@@ -34,6 +34,14 @@ constexpr T lowest = std::numeric_limits<T>::min();
 template <class T>
 constexpr T highest = std::numeric_limits<T>::max();
 
+// A limit whose value the compiler does not know, to be taken outside the loop. It applies such a
+// limit with one instruction; for a constant it compares and blends.
+template <class Real>
+Real hidden(Real limit) {
+  asm("" : "+x"(limit));
+  return limit;
+}
+
 // Clamps a value to the range of T, whose limits Wide must hold exactly.
 template <class T, class Wide>
 constexpr T saturate(Wide value) {
@@ -54,6 +62,11 @@ inline int int_toward_zero(double value) { return _mm_cvttsd_si32(_mm_set_sd(val
 
 inline int int_half_away_unchecked(double value) {
   return int(value + __builtin_copysign(0.5, value));
+}
+// For threads that round to the nearest number: with a half itself, the sum would then round the
+// number below a half up.
+inline int int_half_away_unchecked(float value) {
+  return int(value + __builtin_copysignf(0x1.FFFFFEp-2f, value));
 }
 
 template <class T, class Real>
