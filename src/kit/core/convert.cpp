@@ -270,9 +270,10 @@ ruk_status ruk_vector_slope_32s(int32_t* dst, int len, double offset, double slo
   if (!dst) return rukStsNullPtrErr;
   if (len < 1) return rukStsSizeErr;
   const bool away = is_baseline || slope == 0;
+  const double least = hidden<double>(INT32_MIN);
+  const double most = hidden<double>(INT32_MAX);
   const auto store = [=](double value) {
-    value = value > INT32_MIN ? value : INT32_MIN;
-    value = value < INT32_MAX ? value : INT32_MAX;
+    value = confine(value, least, most);
     return away ? int_half_away_unchecked(value) : __builtin_irint(value);
   };
   ramp<double, int32_t>(dst, len, offset, slope, store);
@@ -282,7 +283,7 @@ ruk_status ruk_vector_slope_32s(int32_t* dst, int len, double offset, double slo
 ruk_status ruk_vector_slope_32f(float* dst, int len, float offset, float slope) {
   if (!dst) return rukStsNullPtrErr;
   if (len < 1) return rukStsSizeErr;
-  ramp<float, float>(dst, len, offset, slope, [](float value) { return value; });
+  ramp<float, float>(dst, len, offset, slope, itself);
   return rukStsNoErr;
 }
 
