@@ -187,17 +187,14 @@ void round_products(ptrdiff_t length, element<D>* to, const element<S>* from, S 
   constexpr D negative_nan = value_of<D>(nans.negative_nan);
   constexpr D nan_product = value_of<D>(nans.product);
   constexpr D negative_nan_product = value_of<D>(nans.negative_product);
-  // With ties to even the lower limit takes the place of what is no number, which may be all that
-  // the level asks. In the other modes that would raise other flags.
-  constexpr bool even = mode == ruk_round_nearest_even;
-  constexpr bool limits_suffice = all_numbers || (even && nans == nan_rule{low, low, low, low});
+  // The lower limit takes the place of what is no number, which may be all that the level asks.
+  constexpr bool limits_suffice = all_numbers || nans == nan_rule{low, low, low, low};
   const Wide least = hidden<Wide>(lowest<D>);
   const Wide most = hidden<Wide>(lacks_highest ? 0x1.FFFFFEp30 : highest<D>);
 
-  const auto rule = [=](S x) -> std::conditional_t<even, int32_t, D> {
+  const auto rule = [=](S x) -> int32_t {
     const S scaled = x * factor;
-    const Wide value =
-        even ? min(max<Wide>(least, scaled), most) : max(least, min<Wide>(most, scaled));
+    const Wide value = min(max<Wide>(least, scaled), most);
     int32_t rounded;
     if constexpr (mode == ruk_round_zero) {
       rounded = int32_t(value);
@@ -218,11 +215,7 @@ void round_products(ptrdiff_t length, element<D>* to, const element<S>* from, S 
     }
     return negative ? negative_nan : nan;
   };
-  if constexpr (even) {
-    map_saturated(length, 1, rule, rows<D>(to, 0), rows<const S>(from, 0));
-  } else {
-    map(length, 1, rule, rows<D>(to, 0), rows<const S>(from, 0));
-  }
+  map_saturated(length, 1, rule, rows<D>(to, 0), rows<const S>(from, 0));
 }
 
 // What is not a number is rare, and where it becomes more than one value, the choice takes longer
