@@ -22,29 +22,26 @@ void fill(const T* pattern, T* dst, uint32_t bytes, int) {
   set<size>(pattern, dst, bytes / size);
 }
 
-// Pixels as elements that are copied whole.
+// A pixel as one element.
 template <layout pixels, class T>
-auto whole_pixels(T* samples) {
-  if constexpr (pixels.channels == 1) {
-    return static_cast<element<T>*>(samples);
-  } else {
-    using sample = std::remove_const_t<T>;
-    using whole = pixel<sample, pixels.channels>;
-    return reinterpret_cast<std::conditional_t<std::is_const_v<T>, const whole, whole>*>(samples);
-  }
-}
+using whole_pixel = element<std::conditional_t<pixels.channels == 1, T, pixel<T, pixels.channels>>>;
 
-// Calls write(x) for the pixels whose byte in a mask is not 0.
+// Calls write(x) for the pixels whose byte in a mask is not 0, for some of them more than once.
 template <size_t pixel_size, class Write>
 void each_masked(ptrdiff_t n, const uint8_t* mask, Write write) {
-  // Registers can store some of their elements if these have 4 bytes. For others, a branch at each
-  // pixel takes too long: only groups without any are passed over, and elsewhere the first pixel of
-  // the block is written again in place of those that are left out.
-  constexpr bool by_register = pixel_size == 4;
-  constexpr int block = 128;
+  constexpr int block = 256;
   constexpr int group = 8;
-  ptrdiff_t x = 0;
-  for (; !by_register && n - x >= block; x += block) {
+  if (n < block || pixel_size == 4) {  // registers can store some of their elements of this size
+#pragma GCC ivdep
+    for (ptrdiff_t x = 0; x < n; x++) {
+      if (mask[x]) write(x);
+    }
+    return;
+  }
+  // A branch at each pixel takes too long. So only groups without any are passed over; elsewhere
+  // the first pixel of the block is written again in place of those that are left out.
+  for (ptrdiff_t end = block; end < n + block; end += block) {
+    const ptrdiff_t x = min(end, n) - block;
     int first = 0;
     while (first < block && !mask[x + first]) first++;
     if (first == block) continue;
@@ -56,24 +53,22 @@ void each_masked(ptrdiff_t n, const uint8_t* mask, Write write) {
       for (int k = 0; k < group; k++) write(x + written[i + k]);
     }
   }
-#pragma GCC ivdep
-  for (; x < n; x++) {
-    if (mask[x]) write(x);
-  }
 }
 
 template <layout pixels, class T>
 void set_masked(const T* pattern, T* dst, uint32_t n, const uint8_t* mask) {
-  const auto value = *whole_pixels<pixels>(pattern);
-  const auto to = whole_pixels<pixels>(dst);
-  each_masked<sizeof value>(n, mask, [=](ptrdiff_t x) { to[x] = value; });
+  using whole = whole_pixel<pixels, T>;
+  const whole value = constant_at(reinterpret_cast<const whole*>(pattern));
+  whole* const to = reinterpret_cast<whole*>(dst);
+  each_masked<sizeof(whole)>(n, mask, [=](ptrdiff_t x) { to[x] = value; });
 }
 
 template <layout pixels, class T>
 void copy_masked(const T* src, T* dst, uint32_t n, const uint8_t* mask) {
-  const auto from = whole_pixels<pixels>(src);
-  const auto to = whole_pixels<pixels>(dst);
-  each_masked<sizeof *to>(n, mask, [=](ptrdiff_t x) { to[x] = from[x]; });
+  using whole = whole_pixel<pixels, T>;
+  const whole* const from = reinterpret_cast<const whole*>(src);
+  whole* const to = reinterpret_cast<whole*>(dst);
+  each_masked<sizeof(whole)>(n, mask, [=](ptrdiff_t x) { to[x] = from[x]; });
 }
 
 template <class T>
