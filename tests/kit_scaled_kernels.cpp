@@ -26,7 +26,7 @@ template <class A, class B, class T>
 void check(auto rule, auto call) {
   dice roll;
   for (int i = 0; i < 300; i++) {
-    const int len = roll.between(1, 30);
+    const int len = roll.between(1, 70);
     const int scale = roll.between(-20, 35);
     test_image<A> a(roll, len, 1);
     test_image<B> b(roll, len, 1);

@@ -1,5 +1,6 @@
-// The kernels of fixed-point arithmetic on vectors. Each rule computes in the type of its `factor`,
-// which is wide enough to tell any other result from a tie.
+// The kernels of fixed-point arithmetic on vectors. Each rule is so precise that no other result is
+// taken for a tie.
+#include "kit/core/control.h"
 #include "kit/core/convert.h"
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
@@ -10,120 +11,183 @@ namespace {
 
 using complex = ruk_complex<int16_t>;
 
-complex complex_half_even(double re, double im) {
-  return {pixel_half_even<int16_t>(re), pixel_half_even<int16_t>(im)};
-}
-
 // 2^-scale. Beyond these scales no result changes.
 float factor_of(int scale) { return ruk_pow2_32f(clamp(scale, -64, 64)); }
 
+template <class T>
+constexpr auto half_even = [](auto value) { return pixel_half_even<T>(value); };
+
+// The same in less time, for threads that round so themselves.
+template <class T>
+constexpr auto by_mode = []<class Real>(Real value) {
+  if constexpr (std::is_same_v<Real, float>) {
+    return pixel_by_mode<T>(value);
+  } else {
+    value = value < highest<T> ? value : highest<T>;
+    return T(max<int>(__builtin_irint(value), lowest<T>));
+  }
+};
+
+template <class Round, class Real>
+auto each_part(Round round, Real value) {
+  return round(value);
+}
+template <class Round>
+complex each_part(Round round, ruk_complex<double> z) {
+  return {round(z.re), round(z.im)};
+}
+
+// Stores round(rule(src...)).
+template <class Round, class Rule, class T, class... S>
+void map_vector(int len, Round round, Rule rule, T* dst, const S*... src) {
+  const auto rounded = [=](S... x) { return each_part(round, rule(x...)); };
+  map(len, 1, rounded, rows(dst, 0), rows(src, 0)...);
+}
+
+// Stores rule(src...), computed in the thread's mode but rounded half to even.
 template <class Rule, class T, class... S>
-void map_vector(int len, Rule rule, T* dst, const S*... src) {
-  map(len, 1, rule, rows(dst, 0), rows(src, 0)...);
+void map_half_even(int len, Rule rule, T* dst, const S*... src) {
+  using part = std::conditional_t<std::is_class_v<T>, int16_t, T>;
+  if (rounds_to_nearest()) {
+    map_vector(len, by_mode<part>, rule, dst, src...);
+  } else {
+    map_vector(len, half_even<part>, rule, dst, src...);
+  }
 }
 
-template <class T>
-bool is_zero(T x) {
-  return x == 0;
+// Whether a test holds for any element. Neither this loop with a bool nor one that also applied a
+// rule would be vectorised.
+template <class Test, class T>
+bool any_of(int len, Test test, const T* src) {
+  const element<T>* const from = src;
+  uint8_t found = 0;
+  for (ptrdiff_t x = 0; x < len; x++) found |= test(from[x]);
+  return found;
 }
-bool is_zero(complex z) { return (z.re | z.im) == 0; }
 
-template <class T>
-T quotient(int32_t dividend, int32_t divisor, long double factor) {
-  return pixel_half_even<T>(divisor ? dividend * factor / divisor : dividend * 0x1p32L);
-}
+constexpr auto is_zero = []<class T>(T x) {
+  if constexpr (std::is_class_v<T>) {
+    return (x.re | x.im) == 0;
+  } else {
+    return x == 0;
+  }
+};
 
-template <class T>
-T quotient(complex dividend, complex divisor, double factor) {
-  const double re = divisor.re;
-  const double im = divisor.im;
-  const double reciprocal = factor / max(re * re + im * im, 1.0);
-  return complex_half_even((dividend.re * re + dividend.im * im) * reciprocal,
-                           (dividend.im * re - dividend.re * im) * reciprocal);
+// A quotient that rounds to the right T where numbers are rounded to nearest.
+template <class T, class Real>
+Real quotient(Real dividend, Real divisor) {
+  const Real estimate = dividend / divisor;
+  // It may lie closer to a tie than this type can tell, unless that holds twice the bits of T.
+  if constexpr (std::numeric_limits<Real>::digits >= 16 * sizeof(T)) return estimate;
+  // Then its upper half is taken off, and the rest rounded by itself. Sums with these numbers are
+  // rounded to integers, and to multiples of the upper half's unit.
+  constexpr Real to_integer = 1.5 / std::numeric_limits<Real>::epsilon();
+  constexpr Real to_upper = to_integer * (1 << 4 * sizeof(T));
+  const Real upper = estimate + to_upper - to_upper;
+  const Real lower = (dividend - upper * divisor) / divisor;
+  return upper + (lower + to_integer - to_integer);
 }
 
 template <class T, class Dividend>
 ruk_status divide(const T* divisor, const Dividend* dividend, T* dst, int len, int scale) {
-  const float factor = factor_of(scale);
-  bool by_zero = false;
-  const auto rule = [=, &by_zero](Dividend a, T b) {
-    by_zero |= is_zero(b);
-    return quotient<T>(a, b, factor);
+  using Real = std::conditional_t<sizeof(Dividend) == 4, double, float>;
+  const Real factor = factor_of(scale);
+  const Real instead_of_zero = factor * Real(0x1p-32);  // saturates the quotient
+  const auto rule = [=](Real a, Real b) {
+    return quotient<T>(a * factor, b == 0 ? instead_of_zero : b);
   };
-  map_vector(len, rule, dst, dividend, divisor);
+  const bool by_zero = any_of(len, is_zero, divisor);
+  with_control({.cleared = rounding_bits},
+               [=] { map_vector(len, by_mode<T>, rule, dst, dividend, divisor); });
+  return by_zero ? rukStsDivByZero : rukStsNoErr;
+}
+
+ruk_complex<double> complex_quotient(complex dividend, complex divisor, double factor) {
+  const double re = divisor.re;
+  const double im = divisor.im;
+  const double reciprocal = factor / max(re * re + im * im, 1.0);
+  return {(dividend.re * re + dividend.im * im) * reciprocal,
+          (dividend.im * re - dividend.re * im) * reciprocal};
+}
+
+ruk_status divide(const complex* divisor, const complex* dividend, complex* dst, int len,
+                  int scale) {
+  const float factor = factor_of(scale);
+  const auto rule = [=](complex a, complex b) { return complex_quotient(a, b, factor); };
+  const bool by_zero = any_of(len, is_zero, divisor);
+  map_half_even(len, rule, dst, dividend, divisor);
   return by_zero ? rukStsDivByZero : rukStsNoErr;
 }
 
 template <class T>
 void divide_by(const T* src, T value, T* dst, int len, int scale) {
   const float factor = factor_of(scale) / value;
-  const auto rule = [=](T x) { return pixel_half_even<T>(x * factor); };
-  map_vector(len, rule, dst, src);
+  const auto rule = [=](T x) { return x * factor; };
+  map_half_even(len, rule, dst, src);
 }
 
 void divide_by(const complex* src, complex value, complex* dst, int len, int scale) {
   const float factor = factor_of(scale);
-  const auto rule = [=](complex z) { return quotient<complex>(z, value, factor); };
-  map_vector(len, rule, dst, src);
+  const auto rule = [=](complex z) { return complex_quotient(z, value, factor); };
+  map_half_even(len, rule, dst, src);
 }
 
 ruk_status divide_value(const uint16_t* src, uint16_t value, uint16_t* dst, int len) {
-  bool by_zero = false;
-  const auto rule = [=, &by_zero](uint16_t x) {
-    by_zero |= x == 0;
-    return x ? pixel_half_even<uint16_t>(float(value) / x) : highest<uint16_t>;
-  };
-  map_vector(len, rule, dst, src);
+  const auto rule = [=](float x) { return x == 0 ? highest<uint16_t> : value / x; };
+  const bool by_zero = any_of(len, is_zero, src);
+  map_half_even(len, rule, dst, src);
   return by_zero ? rukStsDivByZero : rukStsNoErr;
 }
 
 template <class T>
 ruk_status roots(const T* src, int16_t* dst, int len, int scale) {
-  const long double factor = factor_of(scale);
-  bool negative = false;
-  const auto rule = [=, &negative](T x) {
-    negative |= x < 0;
-    return pixel_half_even<int16_t>(__builtin_sqrtl(max<T>(x, 0)) * factor);
-  };
-  map_vector(len, rule, dst, src);
+  const bool negative = any_of(len, [](T x) { return x < 0; }, src);
+  if constexpr (sizeof(T) == 8) {
+    const long double factor = factor_of(scale);
+    const auto rule = [=](T x) { return __builtin_sqrtl(max<T>(x, 0)) * factor; };
+    map_vector(len, half_even<int16_t>, rule, dst, src);
+  } else {
+    const double factor = factor_of(scale);
+    const auto rule = [=](T x) { return __builtin_sqrt(max<T>(x, 0)) * factor; };
+    map_half_even(len, rule, dst, src);
+  }
   return negative ? rukStsSqrtNegArg : rukStsNoErr;
 }
 
 // The smaller part is a quotient: as the root of a difference it would lose its last digits.
-complex root(complex z, double factor) {
+ruk_complex<double> root(complex z, double factor) {
   const double re = z.re;
   const double im = z.im;
   const double size = __builtin_sqrt(re * re + im * im);
   const double greater = __builtin_sqrt((size + __builtin_fabs(re)) / 2);
   const double smaller = im / max(2 * greater, 1.0);
-  if (re >= 0) return complex_half_even(greater * factor, smaller * factor);
-  return complex_half_even(__builtin_fabs(smaller) * factor,
-                           __builtin_copysign(greater, im) * factor);
+  if (re >= 0) return {greater * factor, smaller * factor};
+  return {__builtin_fabs(smaller) * factor, __builtin_copysign(greater, im) * factor};
 }
 
 void complex_roots(const complex* src, complex* dst, int len, int scale) {
   const float factor = factor_of(scale);
   const auto rule = [=](complex z) { return root(z, factor); };
-  map_vector(len, rule, dst, src);
+  map_half_even(len, rule, dst, src);
 }
 
 void unscaled_complex_roots(const complex* src, complex* dst, int len) {
   complex_roots(src, dst, len, 0);
 }
 
-uint8_t square(uint8_t x, float factor) { return pixel_half_even<uint8_t>(x * x * factor); }
+float square(uint8_t x, float factor) { return x * x * factor; }
 
-complex square(complex z, double factor) {
+ruk_complex<double> square(complex z, double factor) {
   const double re = z.re;
   const double im = z.im;
-  return complex_half_even((re * re - im * im) * factor, 2 * re * im * factor);
+  return {(re * re - im * im) * factor, 2 * re * im * factor};
 }
 
 template <class T>
 void squares(const T* src, T* dst, int len, int scale) {
   const float factor = factor_of(scale);
   const auto rule = [=](T x) { return square(x, factor); };
-  map_vector(len, rule, dst, src);
+  map_half_even(len, rule, dst, src);
 }
 
 }  // namespace

@@ -16,6 +16,7 @@ constexpr uint32_t exception_masks = 0x1F80;
 constexpr uint32_t rounding_bits = 0x6000;
 
 inline bool exceptions_are_masked() { return (_mm_getcsr() & exception_masks) == exception_masks; }
+inline bool rounds_to_nearest() { return (_mm_getcsr() & rounding_bits) == 0; }
 inline void clear_flags(uint32_t flags) { _mm_setcsr(_mm_getcsr() & ~flags); }
 
 // What becomes of the control word for a while. The caller gets its own value of all these bits

@@ -36,8 +36,6 @@ bool taps_lie_within(const convolution<T, int32_t>& filter, int32_t low, int32_t
   return true;
 }
 
-inline bool rounds_to_nearest() { return (_mm_getcsr() & rounding_bits) == 0; }
-
 // Two taps that are not zero, or the last such tap and a zero.
 struct tap_pair {
   ptrdiff_t offset[2];  // of their pixels from the window's first, in bytes
