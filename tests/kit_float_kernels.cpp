@@ -112,6 +112,26 @@ TEST(kit_float_kernels, each_level_has_its_set_of_logarithms) {
   });
 }
 
+TEST(kit_float_kernels, logarithms_do_not_depend_on_their_neighbours) {
+  dice roll;
+  const auto rarely_special = [](dice& roll) {
+    return roll.between(0, 299) ? float(roll.between(1, 1 << 20)) / 1024 : roll.any<float>();
+  };
+  at_every_level([&](ruk_cpu_column) {
+    const int length = 600;
+    test_image<float> row = vector_of<float>(roll, length, rarely_special);
+    for (logarithm_kernel* kernel : ruk_ln_32f_kernel_set().kernels) {
+      float together[length];
+      kernel(row.data(), together, length);
+      for (int x = 0; x < length; x++) {
+        float alone;
+        kernel(row.data() + x, &alone, 1);
+        ASSERT_EQ(bits(together[x]), bits(alone)) << row.at(x, 0);
+      }
+    }
+  });
+}
+
 // A real or complex number, to compute with.
 struct number {
   long double re, im = 0;
@@ -140,10 +160,10 @@ template <class T>
 void divides(ruk_status (*kernel)(const T*, const T*, T*, int), double tolerance) {
   dice roll;
   for (int i = 0; i < 300; i++) {
-    const int length = roll.between(1, 40);
+    const int length = roll.between(1, 100);
     const auto vector = [&] { return vector_of<T>(roll, length, ordinary<T>); };
     test_image<T> vectors[] = {vector(), vector(), vector()};
-    const int zero = roll.between(0, 80);
+    const int zero = roll.between(0, 200);
     if (zero < length) vectors[0].put(zero, 0, T{});
     const test_image<T> divisor = vectors[0];
     const test_image<T> dividend = vectors[1];

@@ -142,46 +142,65 @@ float by_fast_polynomial(float x) {
   return by_polynomial(x, {-0.26784694f, 0.35284567f, -0.5f}, {ln_2});
 }
 
-// Of a positive number or a NaN, by a method for positive normal numbers.
+float by_library(float x) {
+  const bool quiet = (bits_of(x) & bits_of(quiet_nan)) == bits_of(quiet_nan);
+  return quiet ? quiet_nan : __builtin_log(x);
+}
+
+// Of a positive number or a NaN. Most methods are for positive normal numbers only.
 template <float (*by_method)(float)>
 float logarithm(float x) {
-  if (is_positive_normal(x)) return by_method(x);
+  constexpr bool takes_any = by_method == by_library || by_method == by_accurate_table;
+  if (takes_any || is_positive_normal(x)) return by_method(x);
   if (!__builtin_isfinite(x)) return x * x;  // infinity stays, a NaN becomes quiet
   constexpr float ln_smallest_normal = -87.3365478515625f;
   if (has_tables) return by_method(x / smallest_normal) + ln_smallest_normal;
   return __builtin_log(x);
 }
 
-float by_library(float x) {
-  const bool quiet = (bits_of(x) & bits_of(quiet_nan)) == bits_of(quiet_nan);
-  return quiet ? quiet_nan : __builtin_log(x);
+constexpr ptrdiff_t block = 256;  // so long that the compiler unrolls no loop over it
+
+// For polynomials, over which the compiler vectorises the loop. Returns false, and stores nothing,
+// if there is anything but positive normal numbers.
+template <float (*by_polynomial)(float)>
+[[gnu::flatten]] bool take_plain_block(element<float>* to, const element<float>* from) {
+  int others = 0;
+  for (ptrdiff_t x = 0; x < block; x++) others |= !is_positive_normal(from[x]);
+  if (others) return false;
+#pragma GCC ivdep
+  for (ptrdiff_t x = 0; x < block; x++) to[x] = by_polynomial(from[x]);
+  return true;
 }
 
 // Takes the logarithm of all but zeros and negative numbers.
-template <float (*logarithm)(float)>
+template <float (*by_method)(float)>
 ruk_status logarithm_row(ptrdiff_t length, element<float>* to, const element<float>* from) {
-  constexpr bool reports_first = logarithm == by_library;
-  constexpr float nan = logarithm == by_accurate_table ? from_bits(0x7FFC0000) : invalid_nan;
+  constexpr bool reports_first = by_method == by_library;
+  constexpr float nan = by_method == by_accurate_table ? from_bits(0x7FFC0000) : invalid_nan;
   ruk_status status = rukStsNoErr;
-  for (ptrdiff_t x = 0; x < length; x++) {
-    const float argument = from[x];
-    if (argument <= 0) {
-      const bool zero = argument == 0;
-      if (!reports_first || !status) status = zero ? rukStsSingularity : rukStsDomain;
-      to[x] = zero ? -infinity : nan;
-    } else {
-      to[x] = logarithm(argument);
+  for (ptrdiff_t x = 0; x < length;) {
+    const ptrdiff_t end = has_tables ? length : min(x + block, length);
+    if (!has_tables && end - x == block && take_plain_block<by_method>(to + x, from + x)) x = end;
+    for (; x < end; x++) {
+      const float argument = from[x];
+      if (argument <= 0) {
+        const bool zero = argument == 0;
+        if (!reports_first || !status) status = zero ? rukStsSingularity : rukStsDomain;
+        to[x] = zero ? -infinity : nan;
+      } else {
+        to[x] = logarithm<by_method>(argument);
+      }
     }
   }
   return status;
 }
 
-template <float (*logarithm)(float)>
+template <float (*by_method)(float)>
 ruk_status take_logarithms(const float* source, float* destination, int length) {
   if (!has_tables && length < 1) return rukStsSizeErr;  // the others look at the pointers first
   if (ruk_status status = check_vectors(length, source, destination)) return status;
-  const auto logarithms = [=] { return logarithm_row<logarithm>(length, destination, source); };
-  if (logarithm == by_library) return logarithms();
+  const auto logarithms = [=] { return logarithm_row<by_method>(length, destination, source); };
+  if (by_method == by_library) return logarithms();
   // No flag of the call reaches the caller; one who masks all exceptions loses the old ones too.
   constexpr uint32_t error_flags = invalid_flag | zero_divide_flag | range_flags;
   if (exceptions_are_masked()) clear_flags(error_flags);
@@ -190,11 +209,9 @@ ruk_status take_logarithms(const float* source, float* destination, int length) 
 }
 
 // The methods of this level.
-constexpr auto usual = is_baseline  ? by_library
-                       : has_tables ? logarithm<by_table>
-                                    : logarithm<by_usual_polynomial>;
-constexpr auto accurate = has_tables ? by_accurate_table : logarithm<by_accurate_polynomial>;
-constexpr auto fast = has_tables ? logarithm<by_quintic> : logarithm<by_fast_polynomial>;
+constexpr auto usual = is_baseline ? by_library : has_tables ? by_table : by_usual_polynomial;
+constexpr auto accurate = has_tables ? by_accurate_table : by_accurate_polynomial;
+constexpr auto fast = has_tables ? by_quintic : by_fast_polynomial;
 
 // In the order of ruk_cpu_column.
 constexpr float costs[][3] = {
