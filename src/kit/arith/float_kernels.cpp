@@ -10,8 +10,15 @@ ruk_status divide_constant(const float* source, const float* value, float* desti
                            int length) {
   float dividends[quotient_block];
   fill_row<float>(quotient_block, dividends, constant_at(value));
+  const auto estimate = [&](floats divisor) {
+    return estimated_quotient(divisor, floats_at(dividends));
+  };
   bool by_zero = false;
   for (ptrdiff_t x = 0; x < length;) {
+    if (lane_of(destination + x, register_lanes) == 0) {
+      x += map_blocks_while<quotient_block>(is_plain_divisor, length - x, estimate, destination + x,
+                                            source + x);
+    }
     // A 0 in one half of a block of eight leaves the other half estimated.
     const group next = next_quotients(length - x, destination + x, dividends, source + x);
     const ptrdiff_t count = min<ptrdiff_t>(next.count, 4);
@@ -24,12 +31,13 @@ ruk_status divide_constant(const float* source, const float* value, float* desti
 template <class T>
 ruk_status divide_complex(const ruk_complex<T>* divisor, const ruk_complex<T>* dividend,
                           ruk_complex<T>* destination, int length) {
-  bool by_zero = false;
+  int by_zero = 0;
+#pragma GCC ivdep
   for (ptrdiff_t x = 0; x < length; x++) {
     const auto [re, im] = divisor[x];
     const auto [a, b] = dividend[x];
     const T square = re * re + im * im;
-    const T reciprocal = square == 0 ? T(quiet_nan) : 1 / square;
+    const T reciprocal = 1 / (square == 0 ? T(quiet_nan) : square);
     by_zero |= square == 0;
     destination[x] = {(re * a + im * b) * reciprocal, (re * b - im * a) * reciprocal};
   }
@@ -38,12 +46,14 @@ ruk_status divide_complex(const ruk_complex<T>* divisor, const ruk_complex<T>* d
 
 ruk_status take_roots(const double* source, double* destination, int length) {
   return with_control({.restored = invalid_flag}, [=] {
-    bool negative = false;
-    const auto root = [&](double x) {
-      negative |= x < 0;
-      return __builtin_sqrt(x);
-    };
-    map(length, 1, root, rows(destination, 0), rows(source, 0));
+    const element<double>* const from = source;
+    element<double>* const to = destination;
+    int negative = 0;
+#pragma GCC ivdep
+    for (ptrdiff_t x = 0; x < length; x++) {
+      negative |= from[x] < 0;
+      to[x] = __builtin_sqrt(from[x]);
+    }
     return negative ? rukStsSqrtNegArg : rukStsNoErr;
   });
 }

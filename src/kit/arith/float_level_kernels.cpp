@@ -16,21 +16,18 @@ constexpr int block = 8;
 constexpr int groupings[][2][4] = {{{0, 4, 2, 6}, {1, 5, 3, 7}}, {{0, 1, 2, 3}, {4, 5, 6, 7}}};
 
 // From the reciprocal of the divisor, and rounded to a multiple of four units of the last place.
-// Each of these steps could turn a very large quotient into infinity, and the second a tiny one
-// into 0.
-double quotient_of(double dividend, double divisor, double reciprocal) {
-  double quotient = dividend * reciprocal;
-  if (!groups_neighbours) {
-    const uint64_t bits = __builtin_bit_cast(uint64_t, quotient);
-    quotient = __builtin_bit_cast(double, (bits + 2) & ~uint64_t(3));
-  }
-  return __builtin_isnormal(quotient) ? quotient : dividend / divisor;
+double quotient_of(double dividend, double reciprocal) {
+  const double quotient = dividend * reciprocal;
+  if (groups_neighbours) return quotient;
+  const uint64_t bits = __builtin_bit_cast(uint64_t, quotient);
+  return __builtin_bit_cast(double, (bits + 2) & ~uint64_t(3));
 }
 
 // Returns false if a number on the way has left the normal range. Then the quotients may be wrong.
 bool divide_block(double* quotients, const element<double>* dividend,
                   const element<double>* divisor) {
-  bool is_normal = true;
+  double reciprocals[block];
+  int others = 0;
   for (const auto& at : groupings[groups_neighbours]) {
     const double a = divisor[at[0]];
     const double b = divisor[at[1]];
@@ -42,14 +39,22 @@ bool divide_block(double* quotients, const element<double>* dividend,
     const double per_abcd = 1 / abcd;
     const double per_ab = cd * per_abcd;
     const double per_cd = ab * per_abcd;
-    const double reciprocals[] = {b * per_ab, a * per_ab, d * per_cd, c * per_cd};
-    is_normal &= __builtin_isnormal(ab) && __builtin_isnormal(cd) && __builtin_isnormal(abcd);
-    for (int i = 0; i < 4; i++) {
-      is_normal &= __builtin_isnormal(reciprocals[i]);
-      quotients[at[i]] = quotient_of(dividend[at[i]], divisor[at[i]], reciprocals[i]);
-    }
+    reciprocals[at[0]] = b * per_ab;
+    reciprocals[at[1]] = a * per_ab;
+    reciprocals[at[2]] = d * per_cd;
+    reciprocals[at[3]] = c * per_cd;
+    others |= !__builtin_isnormal(ab) | !__builtin_isnormal(cd) | !__builtin_isnormal(abcd);
   }
-  return is_normal;
+#pragma GCC unroll 1
+  for (int i = 0; i < block; i++) others |= !__builtin_isnormal(reciprocals[i]);
+  if (others) return false;
+  for (int i = 0; i < block; i++) quotients[i] = quotient_of(dividend[i], reciprocals[i]);
+  // Each of the two steps could turn a very large quotient into infinity, and the second a tiny one
+  // into 0.
+  for (int i = 0; i < block; i++) {
+    if (!__builtin_isnormal(quotients[i])) quotients[i] = dividend[i] / divisor[i];
+  }
+  return true;
 }
 
 // Divides a block or less. Returns whether a divisor was 0.
