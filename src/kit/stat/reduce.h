@@ -77,15 +77,21 @@ inline auto byte_itself() {
 // Joins term(elements...) of every pixel, channel by channel.
 template <layout pixels, class Reduction, class Term, class... S>
 auto reduce_channels(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>... src) {
+  using part = typename Reduction::part;
   using whole = typename Reduction::whole;
   auto results = per_channel<pixels>(whole(Reduction::start));
   const auto row = [&](ptrdiff_t length, const element<S>*... from) {
-    for (int c = 0; c < pixels.channels; c++) {
-      for (ptrdiff_t x = c; x < length;) {
-        const ptrdiff_t end = min(length, x + Reduction::piece * pixels.stride);
-        typename Reduction::part joined = Reduction::start;
-        for (; x < end; x += pixels.stride) joined = Reduction::join(joined, term(from[x]...));
-        results.channel[c] = Reduction::join(whole(results.channel[c]), whole(joined));
+    for (ptrdiff_t x = 0; x < length;) {
+      const ptrdiff_t end = min(length, x + Reduction::piece * pixels.stride);
+      auto joined = per_channel<pixels>(part(Reduction::start));
+      for (; x < end; x += pixels.stride) {
+#pragma GCC unroll 4
+        for (int c = 0; c < pixels.channels; c++) {
+          joined.channel[c] = Reduction::join(part(joined.channel[c]), term(from[x + c]...));
+        }
+      }
+      for (int c = 0; c < pixels.channels; c++) {
+        results.channel[c] = Reduction::join(whole(results.channel[c]), whole(joined.channel[c]));
       }
     }
   };
