@@ -66,12 +66,26 @@ struct both {
   };
 };
 
-// The term of a byte: its distance from a 0 that the compiler does not know. For a sum of distances
-// there is an instruction.
-inline auto byte_itself() {
-  uint8_t zero = 0;
+// A 0 that the compiler does not know.
+template <class T>
+T hidden_zero() {
+  T zero = 0;
   asm("" : "+r"(zero));
-  return [=](uint8_t x) { return __builtin_abs(x - zero); };
+  return zero;
+}
+
+// The term of a byte: its distance from such a 0. For a sum of distances there is an instruction.
+inline auto byte_itself() {
+  return [zero = hidden_zero<uint8_t>()](uint8_t x) { return __builtin_abs(x - zero); };
+}
+
+// The square of a byte. There is also an instruction for a sum of products, but of numbers that may
+// need 16 bits.
+inline auto byte_squared() {
+  return [zero = hidden_zero<int16_t>()](uint8_t x) {
+    const int16_t wide = x | zero;
+    return wide * wide;
+  };
 }
 
 // Joins term(elements...) of every pixel, channel by channel.
@@ -107,7 +121,9 @@ auto reduce(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>... src) 
 
 // The sum of the pixels, and that of their squares.
 inline auto sum_and_squares(rows<const uint8_t> src, ruk_size roi) {
-  const auto term = [](int x) { return pair{x, x * x}; };
+  const auto term = [itself = byte_itself(), squared = byte_squared()](uint8_t x) {
+    return pair{itself(x), squared(x)};
+  };
   return reduce<both<sum_of<uint8_t>, sum_of_squares<uint8_t>>>(roi.width, roi.height, term, src);
 }
 
