@@ -49,10 +49,15 @@ void first_extreme(const T* src, int srcStep, uint32_t width, uint32_t height, T
                    int32_t* indexX, int32_t* indexY) {
   extreme<c1, Extreme>(src, srcStep, width, height, value);
   const rows from(src, srcStep);
-  int32_t x = 0;
+  const auto is_extreme = [value = *value](T x) { return T(x == value); };
+  const auto has_extreme = [=](uint32_t y) {
+    return reduce<greatest<T>>(width, 1, is_extreme, rows<const T>(from[y], 0)) > 0;
+  };
   uint32_t y = 0;
-  while (y < height && find<c1>(from[y], width, *value, &x) == int32_t(width)) y++;
-  const bool found = y < height;  // false if the image has changed meanwhile
+  while (y < height && !has_extreme(y)) y++;
+  int32_t x = width;
+  if (y < height) find<c1>(from[y], width, *value, &x);
+  const bool found = x < int32_t(width);  // false if the image has changed meanwhile
   *indexX = found ? x : 0;
   *indexY = found ? y : 0;
 }
