@@ -1,20 +1,15 @@
 // The threshold kernels: the rules of the public functions, channel by channel.
-#include <cstring>
-
+#include "kit/arith/float_bits.h"
 #include "kit/core/rows.h"
 #include "kit/stat/threshold_rules.h"
 
 namespace LEVEL {
 namespace {
 
+float bitwise_or(float a, float b) { return from_bits(bits_of(a) | bits_of(b)); }
 template <class T>
 T bitwise_or(T a, T b) {
-  uint32_t bits[2] = {};
-  std::memcpy(&bits[0], &a, sizeof a);
-  std::memcpy(&bits[1], &b, sizeof b);
-  bits[0] |= bits[1];
-  std::memcpy(&a, &bits[0], sizeof a);
-  return a;
+  return a | b;
 }
 
 // As replace_outside, for thresholds in any order: a pixel beyond both takes both values.

@@ -37,7 +37,9 @@ auto replace_outside(T low, T low_value, T high, T high_value) {
       // This level puts what is not a number beyond the infinity of its sign.
       above |= (x != x) & !__builtin_signbit(x);
     }
-    return above ? high_value : replace_below(low, low_value)(x);
+    // A value of its own, so that the choice below needs no branch.
+    const T otherwise = replace_below(low, low_value)(x);
+    return above ? high_value : otherwise;
   };
 }
 
