@@ -120,7 +120,7 @@ Result of_many(auto kernel, int count, T... elements) {
   return result;
 }
 
-KERNEL_TEST(kit_statistics, kernels_norm_vectors_of_integers) {
+KERNEL_TEST(kit_statistics, kernels_norm_and_multiply_vectors_of_large_integers) {
   constexpr int16_t least = INT16_MIN;
   constexpr int16_t most = INT16_MAX;
   EXPECT_EQ(of_many<int32_t>(ruk_norm_inf_16s_kernel, 3, least), 32768);
@@ -129,6 +129,7 @@ KERNEL_TEST(kit_statistics, kernels_norm_vectors_of_integers) {
   EXPECT_EQ(of_many<uint64_t>(ruk_norm_diff_inf_16s_kernel, 9, least, most), 65535u);
   EXPECT_EQ(of_many<uint64_t>(ruk_norm_diff_l1_16s_kernel, 300'000, most, least),
             300'000 * 65535ull);
+  EXPECT_EQ(of_many<int64_t>(ruk_dot_prod_16s64s_kernel, 600, most, least), 600ll * most * least);
   EXPECT_EQ(of_many<uint64_t>(ruk_norm_diff_l2_16s_kernel, 2, most, least), 2 * 65535ull * 65535);
 
   const uint8_t bytes[] = {9, 1, 200, 4, 5, 6};

@@ -29,7 +29,7 @@ struct greatest : least<T> {
 // Of terms whose magnitude is at most `most`.
 template <int64_t most>
 struct sum {
-  using part = std::conditional_t<most <= highest<uint16_t>, int32_t, int64_t>;
+  using part = std::conditional_t<most <= highest<int32_t> / 256, int32_t, int64_t>;
   using whole = int64_t;
   static constexpr part start = 0;
   static constexpr ptrdiff_t piece = highest<part> / most;

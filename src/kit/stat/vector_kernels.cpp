@@ -7,6 +7,7 @@
 #include "kit/core/rows.h"
 #include "kit/core/types.h"
 #include "kit/stat/float_sums.h"
+#include "kit/stat/reduce.h"
 
 namespace LEVEL {
 namespace {
@@ -119,32 +120,69 @@ constexpr dot_order four_turns = {.group = 4, .lanes = 4};
 constexpr dot_order pairs_of_pairs = {.group = 6, .lanes = 4, .width = 2, .rest = 2};
 constexpr dot_order many_pairs = {.group = 12, .lanes = 4, .width = 2};
 
-constexpr auto re = [](auto z) { return z.re; };
-constexpr auto im = [](auto z) { return z.im; };
+template <class T>
+T part(T number, int) {
+  return number;
+}
+template <class T>
+T part(ruk_complex<T> number, int k) {
+  return k == 0 ? number.re : number.im;
+}
 
+// The products of the numbers' parts are summed side by side: of a pair of numbers, product k is
+// that of part k / 2 of the first and part k % 2 of the second.
 template <class Real, dot_order order, class A, class B>
 auto dot_product(const A* src1, const B* src2, int len) {
   const element<A>* const left = src1;
   const element<B>* const right = src2;
-  const auto sum = [=](auto part1, auto part2) {
-    const auto term = [=](ptrdiff_t i) { return Real(part1(left[i])) * Real(part2(right[i])); };
-    lanes<Real, order.lanes> all;
-    const ptrdiff_t next = all.template add<order.group>(term, 0, len);
-    all.lane[order.rest] = running_sum(all.lane[order.rest], term, next, len);
-    return all.template paired<order.width>().total();
+  constexpr size_t parts = (std::is_class_v<A> ? 2 : 1) * (std::is_class_v<B> ? 2 : 1);
+  const auto product = [=](size_t i) {
+    return Real(part(left[i / parts], i % parts / 2)) * Real(part(right[i / parts], i % 2));
   };
-  if constexpr (std::is_class_v<A>) {
-    return ruk_complex<Real>{sum(re, re) - sum(im, im), sum(im, re) + sum(re, im)};
-  } else if constexpr (std::is_class_v<B>) {
-    return ruk_complex<Real>{sum(itself, re), sum(itself, im)};
+  const ptrdiff_t length = parts * ptrdiff_t(len);
+  lanes<Real, parts * order.lanes> all;
+  ptrdiff_t next = all.template add<parts * order.group>(product, 0, length);
+  for (; next < length; next++) all.lane[parts * order.rest + next % parts] += product(next);
+  const auto sums = all.template paired<parts * order.width>().template folded<parts>();
+  const auto& sum = sums.lane;
+  if constexpr (parts == 4) {
+    return ruk_complex<Real>{sum[0] - sum[3], sum[2] + sum[1]};
+  } else if constexpr (parts == 2) {
+    return ruk_complex<Real>{sum[0], sum[1]};
   } else {
-    return sum(itself, itself);
+    return sum[0];
   }
 }
 
 template <class Real, dot_order order, class A, class B, class Result>
 void dot(const A* src1, const B* src2, int len, Result* dotProd) {
   *dotProd = dot_product<Real, order>(src1, src2, len);
+}
+
+// Integers may be added in any order. The products with the two bytes of a factor are so small that
+// 32 bits hold the sums of many.
+void dot_16s(const int16_t* src1, const int16_t* src2, int len, int64_t* dotProd) {
+  using products = sum<highest<int32_t> / 256>;
+  const auto by_bytes = [](int16_t a, int16_t b) {
+    return pair{a * int16_t(b & 0xFF), a * int16_t(b >> 8)};
+  };
+  const auto [low, high] =
+      reduce<both<products, products>>(len, 1, by_bytes, rows(src1, 0), rows(src2, 0));
+  *dotProd = low + 256 * high;
+}
+
+template <class A>
+void dot_16sc(const A* src1, const ruk_complex<int16_t>* src2, int len,
+              ruk_complex<int64_t>* dotProd) {
+  using products = sum<int64_t(1) << 31>;
+  const auto product = [](A a, ruk_complex<int16_t> b) {
+    const int64_t re = part(a, 0);
+    const int64_t im = std::is_class_v<A> ? part(a, 1) : 0;
+    return pair{re * b.re - im * b.im, re * b.im + im * b.re};
+  };
+  const auto [re, im] =
+      reduce<both<products, products>>(len, 1, product, rows(src1, 0), rows(src2, 0));
+  *dotProd = {re, im};
 }
 
 // The address of `src2` decides the head, or that of `src1` if only its numbers lie at multiples of

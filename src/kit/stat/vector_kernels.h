@@ -84,15 +84,12 @@ KIT_KERNEL(ruk_dot_prod_64f64fc_kernel,
 KIT_KERNEL(ruk_dot_prod_64fc_kernel,
            dot_kernel<ruk_complex<double>(ruk_complex<double>, ruk_complex<double>)>,
            dot<double, in_order>);
-KIT_KERNEL(ruk_dot_prod_16s64s_kernel, dot_kernel<int64_t(int16_t, int16_t)>,
-           dot<int64_t, in_order>);
-KIT_KERNEL(ruk_dot_prod_16s64s_unaligned_kernel, dot_kernel<int64_t(int16_t, int16_t)>,
-           dot<int64_t, in_order>);
+KIT_KERNEL(ruk_dot_prod_16s64s_kernel, dot_kernel<int64_t(int16_t, int16_t)>, dot_16s);
+KIT_KERNEL(ruk_dot_prod_16s64s_unaligned_kernel, dot_kernel<int64_t(int16_t, int16_t)>, dot_16s);
 KIT_KERNEL(ruk_dot_prod_16s16sc64sc_kernel,
-           dot_kernel<ruk_complex<int64_t>(int16_t, ruk_complex<int16_t>)>, dot<int64_t, in_order>);
+           dot_kernel<ruk_complex<int64_t>(int16_t, ruk_complex<int16_t>)>, dot_16sc);
 KIT_KERNEL(ruk_dot_prod_16sc64sc_kernel,
-           dot_kernel<ruk_complex<int64_t>(ruk_complex<int16_t>, ruk_complex<int16_t>)>,
-           dot<int64_t, in_order>);
+           dot_kernel<ruk_complex<int64_t>(ruk_complex<int16_t>, ruk_complex<int16_t>)>, dot_16sc);
 
 // The same in double precision, times `scale`, rounded to the nearest integer with ties to even,
 // whatever the thread's mode, and saturated.
