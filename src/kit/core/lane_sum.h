@@ -45,10 +45,11 @@ struct lanes {
       lane[0] = running_sum<Operation>(lane[0], term, next, end);
       next = max(next, end);
     } else {
-      // Whole registers are spelled out: from single lanes the compiler does not find them.
+      // Whole registers are spelled out: from single lanes the compiler does not find them. They
+      // are those of the build, which may be wider than those of its level.
       constexpr int used = min(Group, Count);
-      constexpr int power_of_two = used & -used;
-      constexpr int width = min<int>(power_of_two, (has_wide_floats ? 32 : 16) / sizeof(Real));
+      constexpr int power_of_two = (Group | used) & -(Group | used);
+      constexpr int width = min<int>(power_of_two, __BIGGEST_ALIGNMENT__ / sizeof(Real));
       typedef Real vector __attribute__((vector_size(width * sizeof(Real))));
       vector sums[used / width];
       std::memcpy(sums, lane, sizeof sums);
