@@ -6,8 +6,19 @@
 namespace LEVEL {
 namespace {
 
-// Three colours and their alpha.
-using rgba = pixel<uint8_t, 4>;
+// Three colours and their alpha. Two bytes share an element: taken one by one, the compiler would
+// shuffle them apart and together again.
+struct rgba {
+  element<uint16_t> half[2];
+
+  template <class Colour>
+  static rgba made_of(Colour colour, uint8_t alpha) {
+    return {{uint16_t(colour(0) | colour(1) << 8), uint16_t(colour(2) | alpha << 8)}};
+  }
+
+  uint8_t colour(int c) const { return c % 2 == 0 ? half[c / 2] : half[c / 2] >> 8; }
+  uint8_t alpha() const { return half[1] >> 8; }
+};
 
 template <class Pixel, class Rule, class... Source>
 void map_row(ptrdiff_t len, Rule rule, uint8_t* dst, const Source*... src) {
@@ -17,13 +28,11 @@ void map_row(ptrdiff_t len, Rule rule, uint8_t* dst, const Source*... src) {
 
 // The colours multiplied by an alpha, which becomes their own.
 rgba scaled(rgba source, uint8_t alpha) {
-  for (int c = 0; c < 3; c++) source.channel[c] = scaled(source.channel[c], alpha);
-  source.channel[3] = alpha;
-  return source;
+  return rgba::made_of([=](int c) { return scaled(source.colour(c), alpha); }, alpha);
 }
 
 void premultiply(const uint8_t* src, uint8_t* dst, int64_t len) {
-  const auto rule = [](rgba source) { return scaled(source, source.channel[3]); };
+  const auto rule = [](rgba source) { return scaled(source, source.alpha()); };
   map_row<rgba>(len, rule, dst, src);
 }
 
@@ -55,15 +64,12 @@ uint8_t composed_alpha(uint8_t alpha1, uint8_t alpha2) {
 template <ruk_alpha_type operation>
 void compose(const uint8_t* src1, const uint8_t* src2, uint8_t* dst, int64_t len, int premul) {
   const auto rule = [=](rgba first, rgba second) {
-    const uint8_t alpha1 = first.channel[3];
-    const uint8_t alpha2 = second.channel[3];
-    rgba result;
-    for (int c = 0; c < 3; c++) {
-      result.channel[c] =
-          composed<operation>(first.channel[c], alpha1, second.channel[c], alpha2, premul);
-    }
-    result.channel[3] = composed_alpha<operation>(alpha1, alpha2);
-    return result;
+    const uint8_t alpha1 = first.alpha();
+    const uint8_t alpha2 = second.alpha();
+    const auto colour = [=](int c) {
+      return composed<operation>(first.colour(c), alpha1, second.colour(c), alpha2, premul);
+    };
+    return rgba::made_of(colour, composed_alpha<operation>(alpha1, alpha2));
   };
   map_row<rgba>(len, rule, dst, src1, src2);
 }
