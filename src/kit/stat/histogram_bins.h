@@ -16,7 +16,8 @@ struct uniform_bins {
 
   void count(int32_t value) const {
     const uint32_t distance = uint32_t(value) - uint32_t(lower);
-    if (value >= lower && value < upper) hist[distance / width]++;
+    // The quotient of doubles is cut to the same integer, and takes less time.
+    if (value >= lower && value < upper) hist[uint32_t(distance / double(width))]++;
   }
 };
 
