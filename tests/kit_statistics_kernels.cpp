@@ -146,6 +146,10 @@ KERNEL_TEST(kit_statistics, kernels_sum_and_scale_integers) {
   std::array<double, 2> sum;
   ruk_sum_16s_kernel(lowest.data(), sum.data(), 100'001);
   EXPECT_EQ(sum[0], 100'001 * -32768.);
+  const std::vector<uint8_t> white(4 * 300, 255);
+  std::array<double, 4> channels;
+  ruk_sum_8u_c4_kernel(white.data(), 4 * 300, 300, 1, channels.data());
+  EXPECT_EQ(channels[3], 300 * 255.);
   const int16_t complex[] = {0, 1, 2, 3, 4, 5, 6};
   ruk_sum_16sc_kernel(reinterpret_cast<const ruk_complex<int16_t>*>(complex + 1), sum.data(), 3);
   EXPECT_EQ(sum, (std::array{9., 12.}));

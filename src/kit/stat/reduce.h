@@ -27,13 +27,14 @@ struct greatest : least<T> {
 };
 
 // Of terms whose magnitude is at most `most`.
-template <int64_t most>
+template <int64_t most,
+          class Part = std::conditional_t<(highest<int32_t> / most >= 256), int32_t, int64_t>>
 struct sum {
-  using part = std::conditional_t<most <= highest<int32_t> / 256, int32_t, int64_t>;
+  using part = Part;
   using whole = int64_t;
   static constexpr part start = 0;
   static constexpr ptrdiff_t piece = highest<part> / most;
-  static constexpr auto join = [](auto a, auto b) { return a + b; };
+  static constexpr auto join = []<class T>(T a, auto b) { return T(a + b); };
 };
 
 template <class T>

@@ -62,9 +62,13 @@ void first_extreme(const T* src, int srcStep, uint32_t width, uint32_t height, T
   *indexY = found ? y : 0;
 }
 
+// As sum_of, but bytes are joined in 16 bits for a while: then registers hold twice as many sums.
+template <class T>
+using dense_sum = sum<largest_magnitude<T>, std::conditional_t<sizeof(T) == 1, uint16_t, int32_t>>;
+
 template <layout pixels, class T>
 void sums(const T* src, int srcStep, uint32_t width, uint32_t height, double* sum) {
-  reduce_to<pixels, sum_of<T>>(sum, rows(src, srcStep), width, height);
+  reduce_to<pixels, dense_sum<T>>(sum, rows(src, srcStep), width, height);
 }
 
 void sum_and_squares(const uint8_t* src, int srcStep, ruk_size roi, double* sum, double* sumSq) {
