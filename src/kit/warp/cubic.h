@@ -18,14 +18,17 @@ struct four_weights {
 
 // Weighs a square of taps. across(terms, y) adds the terms of row y, and down(terms) the rows.
 template <class Real, class Square, class Across, class Down>
-Real sum_square(const Square& p, const four_weights<Real>& wx, const four_weights<Real>& wy,
+auto sum_square(const Square& p, const four_weights<Real>& wx, const four_weights<Real>& wy,
                 Across across, Down down) {
-  Real sums[4];
+  using Sum = decltype(tap<Real>(p[0], 0));
+  Sum row[4], sums[4], row_weights[4], weights[4];
+  for (int x = 0; x < 4; x++) row_weights[x] = spread<Sum>(wx.of[x]);
   for (int y = 0; y < 4; y++) {
-    const Real row[4] = {Real(p[y][0]), Real(p[y][1]), Real(p[y][2]), Real(p[y][3])};
-    sums[y] = across(terms<Real>{row, wx.of}, y);
+    for (int x = 0; x < 4; x++) row[x] = tap<Real>(p[y], x);
+    sums[y] = across(terms<Sum>{row, row_weights}, y);
+    weights[y] = spread<Sum>(wy.of[y]);
   }
-  return down(terms<Real>{sums, wy.of});
+  return down(terms<Sum>{sums, weights});
 }
 
 // The sum of the plain forms, which work in double whatever the pixels are.
@@ -60,8 +63,8 @@ double sum_by_rows(const Square& p, const four_weights<double>& wx, const four_w
 }
 
 template <class T, class Square>
-float sum_by_rows(const Square& p, const four_weights<float>& wx, const four_weights<float>& wy,
-                  bool alone) {
+auto sum_by_rows(const Square& p, const four_weights<float>& wx, const four_weights<float>& wy,
+                 bool alone) {
   const bool fused = sizeof(T) < sizeof(float) || alone;
   return sum_square(
       p, wx, wy, [](auto t, int) { return t.in_pairs(); },
@@ -87,8 +90,8 @@ double sum_in_registers(const Square& p, const four_weights<double>& wx,
 }
 
 template <class T, class Square>
-float sum_in_registers(const Square& p, const four_weights<float>& wx,
-                       const four_weights<float>& wy, channel of, bool alone) {
+auto sum_in_registers(const Square& p, const four_weights<float>& wx, const four_weights<float>& wy,
+                      channel of, bool alone) {
   if (!of.is_interleaved()) return sum_by_rows<T>(p, wx, wy, alone);
   const auto in_pairs = [](auto t, auto...) { return t.chain(1, 0) + t.chain(3, 2); };
   if (!fuses) return sum_square(p, wx, wy, in_pairs, in_pairs);
@@ -143,11 +146,12 @@ struct cubic_fixed {
   }
 
   template <class Square>
-  static uint8_t blend(const Square& p, const four_weights<int>& wx, const four_weights<int>& wy) {
-    int total = 1 << (total_shift - 1);
+  static auto blend(const Square& p, const four_weights<int>& wx, const four_weights<int>& wy) {
+    using Sum = decltype(tap<int>(p[0], 0));
+    Sum total = spread<Sum>(1 << (total_shift - 1));
     for (int y = 0; y < 4; y++) {
-      int row = 0;
-      for (int x = 0; x < 4; x++) row += p[y][x] * wx.of[x];
+      Sum row = {};
+      for (int x = 0; x < 4; x++) row += tap<int>(p[y], x) * wx.of[x];
       total += (row >> row_sum_shift) * wy.of[y];
     }
     return saturate<uint8_t>(total >> total_shift);
@@ -169,7 +173,7 @@ struct cubic_wide {
   }
 
   template <class Square>
-  T blend(const Square& p, const four_weights<Real>& wx, const four_weights<Real>& wy) const {
+  auto blend(const Square& p, const four_weights<Real>& wx, const four_weights<Real>& wy) const {
     return to_nearest<T>(by_powers ? sum_by_rows<T>(p, wx, wy, false)
                                    : sum_in_registers<T>(p, wx, wy, of, false));
   }

@@ -1,4 +1,4 @@
-// The tables of the row kernels: for each slot, the warp of its form, channel by channel.
+// The tables of the row kernels: for each slot, the warp of its form.
 #include "kit/warp/kernel_table.h"
 
 #include <tuple>
@@ -15,6 +15,12 @@ constexpr ruk_interpolation interpolations[] = {ruk_interp_nearest, ruk_interp_l
 // Stands for a slot that only the tables of 8u_c1 have.
 constexpr int linear_half_up = -1;
 
+// Whether interleaved channels are blended together. Where a sum may be in double, they are not.
+template <class T>
+constexpr bool packs_channels(ruk_interpolation interpolation) {
+  return !is_baseline && !std::is_same_v<T, double> && interpolation != ruk_interp_catmull_rom;
+}
+
 // Calls use<T, Rows>(interpolation, layout) for a slot of a table that has `Count` interpolations.
 template <int Slot, int Count, class Use>
 void with_form(Use use) {
@@ -26,7 +32,11 @@ void with_form(Use use) {
     use.template operator()<uint8_t, rows>(interpolation, pixels);
   } else {
     using T = std::tuple_element_t<type, std::tuple<uint8_t, float, uint16_t, double>>;
-    use.template operator()<T, channel_rows>(interpolation, pixels);
+    if constexpr (pixels.stride > 1 && packs_channels<T>(interpolation)) {
+      use.template operator()<packed<T, pixels>, rows>(interpolation, pixels);
+    } else {
+      use.template operator()<T, channel_rows>(interpolation, pixels);
+    }
   }
 }
 
@@ -48,7 +58,8 @@ template <class T, template <class> class Rows>
                                      const double coeffs[][3], int row_count,
                                      const clip_rule& clip) {
   const transform to_source = transform_of(coeffs, row_count);
-  for (int i = 0; i < pixels.channels; i++) {
+  const int passes = is_packed<T> ? 1 : pixels.channels;
+  for (int i = 0; i < passes; i++) {
     const channel of = {pixels, i};
     const Rows<const T> from = find_channel<const T>(images.src, images.src_step, of);
     const Rows<T> to = find_channel<T>(images.dst, images.dst_step, of);

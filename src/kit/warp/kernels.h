@@ -26,7 +26,10 @@ using kernel = void (*)(ruk_interpolation interpolation, source<T, Rows> src,
 
 // Whether it is a kernel for bytes in one channel. These have rules of their own.
 template <class T, template <class> class Rows>
-constexpr bool is_8u_c1 = std::is_same_v<Rows<T>, rows<T>>;
+constexpr bool is_8u_c1 = std::is_same_v<Rows<T>, rows<uint8_t>>;
+
+template <class T, template <class> class Rows>
+constexpr bool has_catmull_rom = std::is_same_v<Rows<T>, channel_rows<T>>;
 
 // Where no other rule holds, an image is not extended by more than a pixel.
 template <class Source>
@@ -38,16 +41,18 @@ Source within_a_pixel(Source src) {
 template <class Map, class T, template <class> class Rows>
 void walk_cubic(const source<T, Rows>& src, const destination<T, Rows>& dst,
                 const transform& to_source, channel of) {
-  if constexpr (std::is_same_v<T, uint8_t>) {
+  using Channel = typename channel_type<T>::type;
+  if constexpr (std::is_same_v<Channel, uint8_t>) {
     walk<Map>(cubic_fixed(), within_a_pixel(src), dst, to_source);
   } else {
-    walk<Map>(cubic_wide<T>{of}, within_a_pixel(src), dst, to_source);
+    walk<Map>(cubic_wide<Channel>{of}, within_a_pixel(src), dst, to_source);
   }
 }
 
 template <class T, template <class> class Rows>
 void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
                    const destination<T, Rows>& dst, const transform& to_source, channel of) {
+  using Channel = typename channel_type<T>::type;
   constexpr bool is_double = std::is_same_v<T, double>;
   constexpr bool is_plain = is_baseline || (is_double && cpu == ruk_cpu_sse3);
   using one_sum = affine_map<affine_sums{}>;
@@ -69,8 +74,10 @@ void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
     } else if constexpr (is_8u_c1<T, Rows>) {
       using in_lanes = affine_map<affine_sums{.lanes = has_wide_floats ? 4 : 2}>;
       walk<in_lanes>(linear_in_float(), src, dst, to_source);
-    } else if constexpr (std::is_same_v<T, uint8_t>) {
+    } else if constexpr (std::is_same_v<Channel, uint8_t>) {
       walk<rounded_sum>(linear_in_integers<double>{round_half_up}, src, dst, to_source);
+    } else if constexpr (is_packed<T>) {
+      walk<rounded_sum>(linear_wide<Channel, double>{of}, src, dst, to_source);
     } else if (!is_double && of.is_single()) {
       const bool columns_first = std::is_same_v<T, uint16_t>;
       walk<rounded_sum>(linear_weighted<T, double>{columns_first}, src, dst, to_source);
@@ -83,7 +90,7 @@ void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
     } else {
       walk_cubic<one_sum>(src, dst, to_source, of);
     }
-  } else if constexpr (!is_8u_c1<T, Rows>) {
+  } else if constexpr (has_catmull_rom<T, Rows>) {
     walk<one_sum>(catmull_rom<T, double>{of}, src, dst, to_source);
   }
 }
@@ -91,6 +98,7 @@ void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
 template <class T, template <class> class Rows>
 void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
                         const destination<T, Rows>& dst, const transform& to_source, channel of) {
+  using Channel = typename channel_type<T>::type;
   if constexpr (is_baseline) {
     if (interpolation == ruk_interp_nearest) {
       walk<perspective_map>(nearest<nearest_rule::half_up>(), src, dst, to_source);
@@ -110,10 +118,12 @@ void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
       src.last = {clamp(int(window.right), 1, src.last.x),
                   clamp(int(window.bottom), 1, src.last.y)};
     }
-    if constexpr (std::is_same_v<T, uint8_t>) {
+    if constexpr (std::is_same_v<Channel, uint8_t>) {
       const bool half_up = interpolation == ruk_interp_linear_half_up;
       walk<paired_perspective_map>(linear_fixed{half_up ? round_half_up : round_down}, src, dst,
                                    to_source);
+    } else if constexpr (is_packed<T>) {
+      walk<paired_perspective_map>(linear_wide<Channel, float>{of}, src, dst, to_source);
     } else if (of.is_single()) {
       walk<paired_perspective_map>(linear_weighted<T, float>(), src, dst, to_source);
     } else {
@@ -121,7 +131,7 @@ void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
     }
   } else if (interpolation == ruk_interp_cubic) {
     walk_cubic<paired_perspective_map>(src, dst, to_source, of);
-  } else if constexpr (!is_8u_c1<T, Rows>) {
+  } else if constexpr (has_catmull_rom<T, Rows>) {
     if constexpr (has_interior) src = within_a_pixel(src);
     walk<paired_perspective_map>(catmull_rom<T, float>{of}, src, dst, to_source);
   }

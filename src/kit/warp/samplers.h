@@ -12,6 +12,7 @@
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"
 #include "kit/warp/channel.h"
+#include "kit/warp/packed.h"
 
 namespace LEVEL {
 namespace {
@@ -49,6 +50,14 @@ T to_nearest(Real value) {
     return pixel_by_mode_or_lowest<T>(value);
   }
 }
+template <class T>
+auto to_nearest(four_floats lanes) {
+  if constexpr (std::is_floating_point_v<T>) {
+    return lanes;
+  } else {
+    return saturate<T>(four_ints(_mm_cvtps_epi32(lanes)));
+  }
+}
 
 // A number that holds the difference of two pixels.
 template <class T>
@@ -75,7 +84,7 @@ struct nearest {
   }
 
   template <class Square>
-  static auto blend(const Square& p, no_weights, no_weights) {
+  static auto& blend(const Square& p, no_weights, no_weights) {
     return p[0][0];
   }
 };
@@ -155,10 +164,12 @@ struct linear_in_integers {
   }
 
   template <class Square>
-  uint8_t blend(const Square& p, weights wx, weights wy) const {
-    const int top = (p[0][0] * wx.first + p[0][1] * wx.second) >> row_sum_shift;
-    const int bottom = (p[1][0] * wx.first + p[1][1] * wx.second) >> row_sum_shift;
-    return saturate<uint8_t>((top * wy.first + bottom * wy.second + rounding) >> total_shift);
+  auto blend(const Square& p, weights wx, weights wy) const {
+    const auto between = [](auto a, auto b, weights w) { return a * w.first + b * w.second; };
+    const auto row = [&](int y) {
+      return between(tap<int>(p[y], 0), tap<int>(p[y], 1), wx) >> row_sum_shift;
+    };
+    return saturate<uint8_t>((between(row(0), row(1), wy) + int(rounding)) >> total_shift);
   }
 };
 using linear_fixed = linear_in_integers<float>;
@@ -176,12 +187,15 @@ struct linear_wide {
   }
 
   template <class Square>
-  T blend(const Square& p, Real fx, Real fy) const {
-    const bool fused = std::is_same_v<T, double> && of.is_paired();
-    const auto between = [=](Real a, Real b, Real f) {
-      return fused ? multiply_add(b - a, f, a) : (b - a) * f + a;
+  auto blend(const Square& p, Real fx, Real fy) const {
+    const auto between = [this](auto a, auto b, Real f) {
+      if constexpr (std::is_same_v<T, double>) {
+        if (of.is_paired()) return multiply_add(b - a, f, a);
+      }
+      return (b - a) * f + a;
     };
-    return to_nearest<T>(between(between(p[0][0], p[0][1], fx), between(p[1][0], p[1][1], fx), fy));
+    const auto row = [&](int y) { return between(tap<Real>(p[y], 0), tap<Real>(p[y], 1), fx); };
+    return to_nearest<T>(between(row(0), row(1), fy));
   }
 };
 
