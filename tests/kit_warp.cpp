@@ -226,6 +226,7 @@ TEST(kit_warp, judges_coefficients_and_corners) {
       {perspective_back, {{{0, 1, 0}, {0, 0, 1}, {1, 0, 1}}}, rukStsNoErr},
       {perspective_back, {{{0, 1, 0}, {0, 0, 1}, {-1, 0, 1}}}, rukStsCoeffErr},
       {perspective_back, shift(0, infinity), rukStsCoeffErr},
+      {perspective_back, {{{4, 0, 36}, {0, 1, 0}, {1, 0, 1}}}, rukStsWrongIntersectQuad},
       {affine_quad, shift(no_number, no_number), rukStsQuadErr},
       {affine_quad, shift(-20, 0), rukStsWrongIntersectQuad},
       {perspective_quad, shift(no_number, no_number), rukStsQuadErr},
@@ -333,8 +334,9 @@ TEST(kit_warp, interpolates_the_source_region) {
 
 TEST(kit_warp, warps_across_the_horizon) {
   const matrix motions[] = {
-      {{{5.1, 0, -10}, {2, 0.5, -9.03}, {1, 0, -4.5}}},  // only the middle columns have no source
-      {{{5.1, 0, 1.1}, {2, 0.5, 1.2}, {1, 0, 1.3}}},     // all pixels have one
+      {{{5.1, 0, -10}, {2, 0.5, -9.03}, {1, 0, -4.5}}},   // only the middle columns have no source
+      {{{5.1, 0, 1.1}, {2, 0.5, 1.2}, {1, 0, 1.3}}},      // all pixels have one
+      {{{2.5, 0, -1}, {-0.5, 0.5, 4}, {-1, 1.5, 3.75}}},  // the corners' sources lie apart from it
   };
   at_every_level([&](ruk_cpu_column) {
     dice roll;

@@ -63,6 +63,19 @@ polygon map_corners(const transform& t, const box& area, division divide = divis
   return quad;
 }
 
+// Whether a transform takes some point of a box to infinity. Then the mapped corners bound nothing.
+bool reaches_horizon(const transform& t, const box& area) {
+  const polygon quad = corners_of(area);
+  int ahead = 0;
+  int behind = 0;
+  for (int i = 0; i < 4; i++) {
+    const double w = row_at(t.c[2], quad.vertices[i]);
+    ahead += w > 0;
+    behind += w < 0;
+  }
+  return ahead < 4 && behind < 4;
+}
+
 // The inverse up to a factor, which changes no point.
 transform adjugate(const transform& t) {
   transform result;

@@ -185,7 +185,9 @@ ruk_status perspective_back(const warp_call& call, const double coeffs[][3]) {
 
   // The source region is flat or reaches the horizon: start from the destination region instead.
   const polygon origin = map_corners(back, call.dst_box());
-  if (are_apart(bounds_of(origin), call.src_box())) return rukStsWrongIntersectQuad;
+  if (!reaches_horizon(back, call.dst_box()) && are_apart(bounds_of(origin), call.src_box())) {
+    return rukStsWrongIntersectQuad;
+  }
   const bool inside =
       winding_of(origin) != winding::none && contains(call.src_box(), bounds_of(origin));
   return draw(call, motion::perspective,
