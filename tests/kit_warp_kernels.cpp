@@ -521,6 +521,11 @@ TEST(kit_warp_forms, refuses_unknown_forms_and_missing_planes) {
         warp.form = form;
         EXPECT_EQ(warp.run(&pixel, 30, &pixel, 30), rukStsBadArgErr) << "form " << form;
       }
+      warp.taps = ruk_interp_linear_half_up;
+      for (int form : {1, 4, 8, 16}) {
+        warp.form = form;
+        EXPECT_EQ(warp.run(&pixel, 30, &pixel, 30), rukStsInterpolationErr) << "form " << form;
+      }
       for (int planes : {3, 4}) {
         warp.form = planes == 3 ? p3 : p4;
         for (int missing = 0; missing < 2 * planes; missing++) {
