@@ -1,4 +1,5 @@
 // The inverse of a square matrix: by cofactors, by pivots down to cofactors, or by eliminations.
+#include <cstring>
 #include <limits>
 
 #include "kit/core/level.h"
@@ -22,12 +23,10 @@ float with_sign(int exponent, float value) { return exponent % 2 == 0 ? value : 
 // Where a row or column of a minor lies in the matrix.
 int skipping(int left_out, int index) { return index < left_out ? index : index + 1; }
 
-void exchange(output a, output b, int length) {
-  for (int i = 0; i < length; i++) {
-    const float kept = a[i];
-    a[i] = b[i];
-    b[i] = kept;
-  }
+void exchange(element<float>& a, element<float>& b) {
+  const float kept = a;
+  a = b;
+  b = kept;
 }
 
 // The minors without one column, and without each row in turn. They grow column by column from the
@@ -91,7 +90,7 @@ ruk_status invert_by_pivots(input_matrix a, output_matrix inverse, int order, fl
   copy(a[0], top, order);
   const int pivot = pivot_of_row(top, order, last_tie);
   if (magnitude(top[pivot]) < threshold) return rukStsSingularErr;
-  exchange(top, top.from(pivot), 1);
+  exchange(top[0], top[pivot]);
 
   const int rest = order - 1;
   const float reciprocal = 1 / top[0];
@@ -113,63 +112,139 @@ ruk_status invert_by_pivots(input_matrix a, output_matrix inverse, int order, fl
   for (int j = 0; j < order; j++) u_times_lower[j] = dot(0, u, inverse.down(j).from(1), rest);
   for (int j = 0; j < order; j++) top[j] = -u_times_lower[j] * reciprocal;
   top[0] += reciprocal;
-  exchange(top, inverse[pivot], order);  // exchanged columns are exchanged rows of the inverse
+  // Exchanged columns are exchanged rows of the inverse.
+  for (int j = 0; j < order; j++) exchange(top[j], inverse[pivot][j]);
   return rukStsNoErr;
 }
 
-// What Gaussian elimination leaves of a determinant: it is last * product.
-struct elimination {
-  float last;     // the last diagonal element
-  float product;  // of the pivots before it, with the sign of the exchanges
-  bool stopped;   // at a pivot below the threshold, which then stands in for the product
-};
+// Up to this order a matrix is eliminated in rows of so many floats, over which loops have a fixed
+// length, and the minors without one row share the elimination of their first columns.
+constexpr int small_order = 16;
 
-elimination eliminate(output_matrix a, int order, float threshold) {
-  const int last = order - 1;
+// Gaussian elimination, a column at a time. What it leaves of a determinant is last * product.
+struct elimination {
+  element<float>* rows;
+  int width;  // of a row in memory
+  int order;
+  int next = 0;  // the row of the next pivot
   int exchanges = 0;
-  float product = 1;
-  for (int k = 0; k < last; k++) {
-    int best = k;
-    for (int i = k + 1; i < order; i++) {
-      if (magnitude(a[i][k]) > magnitude(a[best][k])) best = i;
+  float pivots = 1;      // their product
+  bool stopped = false;  // at a pivot below the threshold, which then stands in for the product
+
+  element<float>* row(ptrdiff_t i) const { return rows + i * width; }
+
+  [[gnu::noinline]] void load(input_matrix a, int columns, int without_row) {
+    for (int i = 0; i < order; i++) {
+      const input from = a[skipping(without_row, i)];
+      if (from.stride == float_size) {
+        std::memcpy(row(i), from.first, columns * float_size);
+      } else {
+        copy(from, row(i), columns);
+      }
     }
-    if (best != k) {
-      exchange(a[k], a[best], order);
+  }
+
+  void go_on_from(const elimination& other) {
+    next = other.next;
+    exchanges = other.exchanges;
+    pivots = other.pivots;
+    stopped = other.stopped;
+    std::memcpy(row(next), other.row(next), (order - next) * width * float_size);
+  }
+
+  // Makes each row before `end` the one of a pivot, but for the last.
+  void eliminate(int without_column, int end, float threshold) {
+    const auto next_column =
+        width == small_order ? &elimination::step<small_order> : &elimination::step<0>;
+    while (next < min(end, order - 1) && !stopped) {
+      (this->*next_column)(skipping(without_column, next), threshold);
+    }
+  }
+
+  float last(int without_column) const {
+    return row(order - 1)[skipping(without_column, order - 1)];
+  }
+  float product() const { return with_sign(exchanges, pivots); }
+
+ private:
+  // Eliminates a column. Width is that of the rows, or 0 if it is not fixed.
+  template <int Width>
+  [[gnu::noinline]] void step(int column, float threshold) {
+    const int length = Width > 0 ? Width : width;
+    element<float>* const end = row(order);
+    element<float>* const top = row(next++);
+    element<float>* best = top;
+    float largest = magnitude(top[column]);
+    for (element<float>* other = top + length; other < end; other += length) {
+      const float challenger = magnitude(other[column]);
+      if (challenger > largest) {
+        largest = challenger;
+        best = other;
+        keep_scalar();  // with a jump: a conditional move would wait for the one before it
+      }
+    }
+    if (best != top) {
+#pragma GCC ivdep
+#pragma GCC unroll 1
+      for (int j = 0; j < length; j++) {
+        if (Width == 0) keep_scalar();
+        exchange(top[j], best[j]);
+      }
       exchanges++;
     }
-    const float pivot = a[k][k];
-    if (magnitude(pivot) < threshold) return {a[last][last], with_sign(exchanges, threshold), true};
+    const float pivot = top[column];
+    stopped = magnitude(pivot) < threshold;
+    pivots = stopped ? threshold : pivots * pivot;
+    if (stopped) return;
     const float reciprocal = 1 / pivot;
-    for (int i = k + 1; i < order; i++) {
-      add_multiple(-(a[i][k] * reciprocal), a[k].from(k + 1), a[i].from(k + 1), last - k);
+    for (element<float>* other = top + length; other < end; other += length) {
+      const float factor = -(other[column] * reciprocal);
+#pragma GCC ivdep
+#pragma GCC unroll 1
+      for (int j = 0; j < length; j++) {
+        if (Width == 0) keep_scalar();
+        other[j] = multiply_add<float>(top[j], factor, other[j]);
+      }
     }
-    product *= pivot;
   }
-  return {a[last][last], with_sign(exchanges, product), false};
-}
+};
 
 // A minor that vanishes counts as the threshold, so the zeros of an inverse come out as tiny
 // values.
-float minor_by_elimination(input_matrix a, int order, int row, int col, output_matrix work,
-                           float threshold) {
-  for (int i = 0; i < order - 1; i++) {
-    for (int j = 0; j < order - 1; j++) work[i][j] = a[skipping(row, i)][skipping(col, j)];
-  }
-  const elimination minor = eliminate(work, order - 1, threshold);
-  return magnitude(minor.last) > threshold ? minor.last * minor.product : threshold;
+float minor_of(const elimination& rest, int without_column, float threshold) {
+  const float last = rest.last(without_column);
+  return magnitude(last) > threshold ? last * rest.product() : threshold;
 }
 
 ruk_status invert_by_elimination(input_matrix a, output_matrix inverse, int order,
-                                 output_matrix work, float threshold) {
-  for (int i = 0; i < order; i++) copy(a[i], work[i], order);
-  const elimination whole = eliminate(work, order, threshold);
-  const float determinant = whole.last * whole.product;
+                                 element<float>* work, float threshold) {
+  alignas(32) float room[2][small_order * small_order];
+  const bool shares = order > 2 && order <= small_order;
+  const int width = shares ? small_order : order;
+  if (shares) {
+    for (auto& rows : room) std::memset(rows, 0, order * width * float_size);
+    work = room[0];
+  }
+  elimination whole = {work, width, order};
+  whole.load(a, order, order);
+  whole.eliminate(order, order, threshold);
+  const float determinant = whole.last(order) * whole.product();
   if (whole.stopped || magnitude(determinant) <= threshold) return rukStsSingularErr;
+
   const float reciprocal = 1 / determinant;
   for (int i = 0; i < order; i++) {
+    elimination shared = {room[1], width, order - 1};
+    if (shares) shared.load(a, order, i);
     for (int j = 0; j < order; j++) {
-      const float minor = minor_by_elimination(a, order, i, j, work, threshold);
-      inverse[j][i] = with_sign(i + j, minor * reciprocal);
+      elimination rest = {work, width, order - 1};
+      if (shares) {
+        rest.go_on_from(shared);
+        shared.eliminate(order, j + 1, threshold);
+      } else {
+        rest.load(a, order, i);
+      }
+      rest.eliminate(j, order, threshold);
+      inverse[j][i] = with_sign(i + j, minor_of(rest, j, threshold) * reciprocal);
     }
   }
   return rukStsNoErr;
@@ -192,7 +267,7 @@ ruk_status ruk_matrix_invert_32f(const float* src, int srcRowStride, int srcElem
     return rukStsNoErr;
   }
   if (!is_fixed_square(order, order)) {
-    return invert_by_elimination(a, inverse, order, work, threshold);
+    return invert_by_elimination(a, inverse, order, work.first, threshold);
   }
   // Pivots and core are tested one by one, so this way also refuses some badly scaled matrices.
   if (order > core_order && !is_baseline && are_contiguous(a, inverse)) {
