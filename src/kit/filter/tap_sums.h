@@ -11,6 +11,7 @@
 #pragma once
 
 #include <cstring>
+#include <type_traits>
 
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
@@ -69,14 +70,19 @@ consteval bool is_complete(const group_order (&table)[Rows]) {
   return true;
 }
 
-// The tap that output i of a run takes. A vector of taps serves as many outputs in turn.
-template <class Sum, class Tap>
-Sum tap_of_output(const Tap& tap, ptrdiff_t) {
-  return Sum(tap);
-}
+// A tap serves every output, a vector of taps as many outputs in turn.
+template <class Tap>
+constexpr int places_of = 1;
 template <class Sum, int Places>
-Sum tap_of_output(const pixel<Sum, Places>& taps, ptrdiff_t i) {
-  return taps.channel[i % Places];
+constexpr int places_of<pixel<Sum, Places>> = Places;
+
+template <class Sum, class Tap>
+Sum tap_at(const Tap& tap, int place) {
+  if constexpr (places_of<Tap> == 1) {
+    return Sum(tap);
+  } else {
+    return tap.channel[place];
+  }
 }
 
 // The sums of a run of outputs, short enough to stay in the first-level cache. Each loop exists
@@ -86,8 +92,10 @@ class tap_sums {
  public:
   static constexpr ptrdiff_t longest = 2048 / sizeof(Sum);
 
-  // The sums are empty: the first term is not added to anything, not even to zero.
-  explicit tap_sums(ptrdiff_t length) : length(length) {}
+  // Real sums are empty: the first term is not added to anything, not even to zero.
+  explicit tap_sums(ptrdiff_t length) : length(length) {
+    if (!is_real) start_from_zero();
+  }
 
   void start_from_zero() {
     std::memset(sum, 0, length * sizeof(Sum));
@@ -98,7 +106,16 @@ class tap_sums {
   // that fuses does not round them first.
   template <bool Fused = false, class Line>
   void add_in_turn(const Line& line, ptrdiff_t end, ptrdiff_t stride = 1) {
-    for (ptrdiff_t k = 0; k < end; k += stride) add_product<Fused>(line, k);
+    ptrdiff_t k = 0;
+    if (is_empty() && end > 0) {
+      start(line);
+      k = stride;
+    }
+    constexpr int together = is_real ? 4 : 1;  // for integers, more would only add code
+    for (; end - k > (together - 1) * stride; k += together * stride) {
+      add_products<Fused, together>(line.from(k), stride);
+    }
+    for (; k < end; k += stride) add_products<Fused, 1>(line.from(k), stride);
   }
 
   // Adds the sum of the products below `end`.
@@ -133,7 +150,7 @@ class tap_sums {
 
   // Adds a row of sums that is kept elsewhere.
   [[gnu::noipa]] void add(const element<Sum>* row) {
-    if (empty) {
+    if (is_empty()) {
       std::memcpy(sum, row, length * sizeof(Sum));
     } else {
 #pragma GCC ivdep
@@ -152,6 +169,10 @@ class tap_sums {
   }
 
  private:
+  static constexpr bool is_real = std::is_floating_point_v<Sum>;
+
+  bool is_empty() const { return is_real && empty; }
+
   // Of the lanes, only every `stride`th takes part.
   template <class Line>
   [[gnu::noipa]] void deal(const Line& line, ptrdiff_t end, int lanes, int stride) {
@@ -171,33 +192,59 @@ class tap_sums {
         order = bracket.add_terms(line, order + 1);
         add(bracket);
       } else if (*order != '+') {
-        add_product<fuses>(line, *order - '0');
+        add_in_turn<fuses>(line.from(*order - '0'), 1);
       }
     }
     return order;
   }
 
-  template <bool Fused, class T, class Tap>
-  [[gnu::noipa]] void add_product(const tap_line<T, Tap>& line, ptrdiff_t k) {
-    const element<T>* const samples = line.samples[k];
-    const Tap tap = line.tap(k);
-    const ptrdiff_t end = length;
-    if (empty) {
-#pragma GCC ivdep
-      for (ptrdiff_t i = 0; i < end; i++) sum[i] = Sum(samples[i]) * tap_of_output<Sum>(tap, i);
-    } else {
-#pragma GCC ivdep
-#pragma GCC unroll 4
-      for (ptrdiff_t i = 0; i < end; i++) {
-        const Sum tap_here = tap_of_output<Sum>(tap, i);
+  // Fills empty sums with the products of the first tap.
+  template <class T, class Tap>
+  [[gnu::noipa]] void start(const tap_line<T, Tap>& line) {
+    const element<T>* const samples = line.samples[0];
+    const Tap tap = line.tap(0);
+    update<places_of<Tap>>(
+        [=](Sum, ptrdiff_t i, int place) { return Sum(samples[i]) * tap_at<Sum>(tap, place); });
+    empty = false;
+  }
+
+  // Adds the products of so many taps, `stride` apart, one after the other.
+  template <bool Fused, int Taps, class T, class Tap>
+  [[gnu::noipa]] void add_products(const tap_line<T, Tap>& line, ptrdiff_t stride) {
+    const element<T>* samples[Taps];
+    Tap taps[Taps];
+    for (int k = 0; k < Taps; k++) {
+      samples[k] = line.samples[k * stride];
+      taps[k] = line.tap(k * stride);
+    }
+    update<places_of<Tap>>([&](Sum so_far, ptrdiff_t i, int place) {
+      for (int k = 0; k < Taps; k++) {
+        const Sum sample = Sum(samples[k][i]);
+        const Sum tap = tap_at<Sum>(taps[k], place);
         if constexpr (Fused) {
-          sum[i] = multiply_add(Sum(samples[i]), tap_here, sum[i]);
+          so_far = multiply_add(sample, tap, so_far);
         } else {
-          sum[i] += Sum(samples[i]) * tap_here;
+          so_far += sample * tap;
         }
       }
+      return so_far;
+    });
+  }
+
+  // Makes each sum rule(sum, its index, its place among the outputs that a tap serves).
+  template <int Places, class Rule>
+  void update(Rule rule) {
+    const ptrdiff_t end = length;
+    ptrdiff_t i = 0;
+#pragma GCC ivdep
+#pragma GCC unroll 4
+    for (; i <= end - Places; i += Places) {
+#pragma GCC unroll 4
+      for (int place = 0; place < Places; place++) {
+        sum[i + place] = rule(sum[i + place], i + place, place);
+      }
     }
-    empty = false;
+    for (; i < end; i++) sum[i] = rule(sum[i], i, i % Places);
   }
 
   alignas(32) Sum sum[longest];
