@@ -41,11 +41,8 @@ void sum_row_pair(const T* src, float* accA, float* accB, size_t width, const fl
 }
 
 void sum_column(const uint8_t* src, float* acc, int64_t width, const float* taps, int accumulate) {
-  const auto add = [=](float_sums& sums, const auto& line, const element<float>* old) {
-    if (accumulate) sums.add(old);
-    sums.add_in_turn(line, 1);
-  };
-  update_sums(acc, 0, width, line_of<c1>(src, taps), add);
+  const auto add = [](float_sums& sums, const auto& line) { sums.add_in_turn(line, 1); };
+  update_sums(acc, width, line_of<c1>(src, taps), accumulate != 0, add);
 }
 
 // How it is called below.

@@ -7,14 +7,12 @@
 namespace LEVEL {
 namespace {
 
-// Makes a range of a row of sums anew, run by run: add(sums, line, row) forms them from the taps of
-// the line and, if it likes, from what the row holds.
+// Updates the first sums of a row, run by run: add(sums, line) adds products of the line.
 template <class Line, class Add>
-void update_sums(element<float>* row, ptrdiff_t begin, ptrdiff_t end, const Line& line, Add add) {
-  for (ptrdiff_t x = begin; x < end; x += float_sums::longest) {
-    float_sums sums(min(end - x, float_sums::longest));
-    add(sums, line.at_output(x), row + x);
-    sums.store<c1, float>(row, x, [](float sum) { return sum; });
+void update_sums(element<float>* row, ptrdiff_t end, const Line& line, bool adds, Add add) {
+  for (ptrdiff_t x = 0; x < end; x += float_sums::longest) {
+    float_sums sums(row + x, min(end - x, float_sums::longest), adds);
+    add(sums, line.at_output(x));
   }
 }
 
@@ -30,19 +28,19 @@ template <class Line>
 void apply_kernel_row(element<float>* row, ptrdiff_t width, const Line& line, int taps,
                       row_update update) {
   const int in_turn = update.shared && taps % 4 == 1 ? taps - 5 : taps;
-  const auto in_vectors = [=](float_sums& sums, const Line& line, const element<float>* old) {
-    if (update.adds) sums.add(old);
+  const auto in_vectors = [=](float_sums& sums, const Line& line) {
     sums.add_in_turn(line, in_turn);
     if (in_turn < taps) sums.add_in_order(line.from(in_turn), "(0+1+2)+3+4");
   };
-  const auto singly = [=](float_sums& sums, const Line& line, const element<float>* old) {
-    sums.start_from_zero();
-    sums.add_in_turn(line, taps);
-    if (update.adds) sums.add(old);
-  };
   const ptrdiff_t vectors_end = width - width % 4;
-  update_sums(row, 0, vectors_end, line, in_vectors);
-  update_sums(row, vectors_end, width, line, singly);
+  update_sums(row, vectors_end, line, update.adds, in_vectors);
+  if (vectors_end == width) return;
+
+  float_sums rest(width - vectors_end);
+  rest.start_from_zero();
+  rest.add_in_turn(line.at_output(vectors_end), taps);
+  if (update.adds) rest.add(row + vectors_end);
+  rest.store<c1, float>(row, vectors_end, itself);
 }
 
 // Runs make_row(filter, y) for each row, up to the first that begins at an address with one of the

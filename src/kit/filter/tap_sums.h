@@ -97,6 +97,10 @@ class tap_sums {
     if (!is_real) start_from_zero();
   }
 
+  // Sums in a row that the caller keeps. They go on from what it holds, or are empty.
+  tap_sums(element<Sum>* row, ptrdiff_t length, bool goes_on)
+      : sum(row), length(length), empty(!goes_on) {}
+
   void start_from_zero() {
     std::memset(sum, 0, length * sizeof(Sum));
     empty = false;
@@ -153,8 +157,7 @@ class tap_sums {
     if (is_empty()) {
       std::memcpy(sum, row, length * sizeof(Sum));
     } else {
-#pragma GCC ivdep
-      for (ptrdiff_t i = 0, end = length; i < end; i++) sum[i] += row[i];
+      update<1>([=](Sum so_far, ptrdiff_t i, int) { return so_far + row[i]; });
     }
     empty = false;
   }
@@ -162,9 +165,10 @@ class tap_sums {
   // Stores rule(sum) for the outputs, which are the elements of a row from x on.
   template <layout pixels, class T, class Rule>
   [[gnu::noipa]] void store(element<T>* row, ptrdiff_t x, Rule rule) const {
+    const element<Sum>* const sums = sum;
 #pragma GCC ivdep
     for (ptrdiff_t i = 0, end = length; i < end; i++) {
-      if ((x + i) % pixels.stride < pixels.channels) row[x + i] = rule(sum[i]);
+      if ((x + i) % pixels.stride < pixels.channels) row[x + i] = rule(sums[i]);
     }
   }
 
@@ -234,6 +238,7 @@ class tap_sums {
   // Makes each sum rule(sum, its index, its place among the outputs that a tap serves).
   template <int Places, class Rule>
   void update(Rule rule) {
+    element<Sum>* const sums = sum;
     const ptrdiff_t end = length;
     ptrdiff_t i = 0;
 #pragma GCC ivdep
@@ -241,14 +246,15 @@ class tap_sums {
     for (; i <= end - Places; i += Places) {
 #pragma GCC unroll 4
       for (int place = 0; place < Places; place++) {
-        sum[i + place] = rule(sum[i + place], i + place, place);
+        sums[i + place] = rule(sums[i + place], i + place, place);
       }
     }
-    for (; i < end; i++) sum[i] = rule(sum[i], i, i % Places);
+    for (; i < end; i++) sums[i] = rule(sums[i], i, i % Places);
   }
 
-  alignas(32) Sum sum[longest];
-  ptrdiff_t length;
+  alignas(32) Sum own[longest];
+  element<Sum>* const sum = own;
+  const ptrdiff_t length;
   bool empty = true;
 };
 
