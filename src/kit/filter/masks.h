@@ -111,26 +111,39 @@ rows<T> moved(ptrdiff_t x, ptrdiff_t y, rows<T> image) {
   return {image[y] + x, image.step};
 }
 
+// Makes the eights of a placed sum. Both halves are made by both of its forms, of which each
+// element then takes one: that is a loop over vectors.
+template <layout pixels, mask fixed, class D, class... S>
+void apply_to_eights(ptrdiff_t end, element<D>* to, const element<S>*... cells) {
+  for (ptrdiff_t x = 0; x < end; x += 8) {
+#pragma GCC ivdep
+#pragma GCC unroll 1
+    for (int i = 0; i < 8; i++) {
+      if (i % pixels.stride >= pixels.channels) continue;
+      const auto first = fixed.sum.eights_first_half(S(cells[x + i])...);
+      const auto second = fixed.sum.eights_second_half(S(cells[x + i])...);
+      to[x + i] = fixed.result.template as<D>(i < 4 ? first : second);
+    }
+  }
+}
+
 // Makes the elements that a layout works on, each from the cells at its place in the sources. The
 // width counts elements. A sum whose places differ has one row.
 template <layout pixels, mask fixed, class D, class... S>
 void apply(ptrdiff_t width, ptrdiff_t height, rows<D> dst, rows<const S>... cells) {
   if constexpr (requires { fixed.sum.four; }) {
-    constexpr layout half = {pixels.channels < pixels.stride ? pixels.channels : 4, 8};
     const ptrdiff_t eights = width / 8 * 8;
     const ptrdiff_t four = (width - eights) / 4 * 4;
     const ptrdiff_t rest = width - eights - four;
-    const auto part = [&]<layout part_pixels, auto sum>(ptrdiff_t x, ptrdiff_t count) {
-      apply<part_pixels, mask{sum, fixed.result}>(count, 1, moved(x, 0, dst),
-                                                  moved(x, 0, cells)...);
+    const auto part = [&]<auto sum>(ptrdiff_t x, ptrdiff_t count) {
+      apply<pixels, mask{sum, fixed.result}>(count, 1, moved(x, 0, dst), moved(x, 0, cells)...);
     };
-    part.template operator()<half, fixed.sum.eights_first_half>(0, eights);
-    part.template operator()<half, fixed.sum.eights_second_half>(4, eights);
-    part.template operator()<pixels, fixed.sum.four>(eights, four);
+    apply_to_eights<pixels, fixed, D, S...>(eights, dst[0], cells[0]...);
+    part.template operator()<fixed.sum.four>(eights, four);
     if (four == 0) {
-      part.template operator()<pixels, fixed.sum.rest>(eights, rest);
+      part.template operator()<fixed.sum.rest>(eights, rest);
     } else {
-      part.template operator()<pixels, fixed.sum.rest_after_four>(eights + four, rest);
+      part.template operator()<fixed.sum.rest_after_four>(eights + four, rest);
     }
   } else {
     const auto rule = [](S... cell) { return fixed.result.template as<D>(fixed.sum(cell...)); };
