@@ -14,7 +14,7 @@ constexpr mask mean_16s = {total, divided_by_mode<float>{9, 9}};
 constexpr mask binomial = {weighted_sum<1, 2, 1>};
 constexpr mask raised_binomial = {weighted_sum<1, 2, 1>, raised{4}};
 constexpr mask saturated_binomial = {weighted_sum<1, 2, 1>, saturated()};
-constexpr mask gauss_8u = {weighted_sum<1, 2, 1>, shifted{4}};
+constexpr mask gauss_8u = {weighted_sum<1, 2, 1>, shifted<int16_t>{4}};
 constexpr mask gauss_16s = {weighted_sum<1, 2, 1>, shifted{4, 16}};
 constexpr mask gauss_16u = {weighted_sum<1, 2, 1, 2, 4, 2, 1, 2, 1>, shifted{4}};
 
@@ -25,7 +25,7 @@ constexpr mask scharr = {weighted_sum<3, 10, 3>};
 
 constexpr mask hipass = {weighted_sum<9, -1, -1, -1>, saturated()};
 constexpr mask hipass_16s = {weighted_sum<9, -1, -1, -1>, saturated{-9}};
-constexpr mask sharpen = {weighted_sum<17, -1, -1, -1>, shifted{3}};
+constexpr mask sharpen = {weighted_sum<17, -1, -1, -1>, shifted<int16_t>{3}};
 constexpr mask sharpen_16s = {weighted_sum<17, -1, -1, -1>, shifted{3, -9}};
 
 // Those of floats, each in the order of its additions.

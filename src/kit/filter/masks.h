@@ -48,13 +48,14 @@ struct saturated {
     return saturate<D, int32_t>(Sum(lowered(sum, raised)));
   }
 };
-// Over 2^bits, halves to even.
+// Over 2^bits, halves to even. Sums of 8u pixels have 16 bits.
+template <class Sum = int32_t>
 struct shifted {
   int bits;
   int raised = 0;
   template <class D>
   D as(uint32_t sum) const {
-    return saturate<D>(round_half_even(int32_t(lowered(sum, raised)), bits));
+    return saturate<D>(round_half_even(Sum(lowered(sum, raised)), bits));
   }
 };
 // Over an odd number, for sums that are not negative.
