@@ -100,6 +100,7 @@ class tap_sums {
   // Sums in a row that the caller keeps. They go on from what it holds, or are empty.
   tap_sums(element<Sum>* row, ptrdiff_t length, bool goes_on)
       : sum(row), length(length), empty(!goes_on) {}
+  tap_sums(const tap_sums&) = delete;
 
   void start_from_zero() {
     std::memset(sum, 0, length * sizeof(Sum));
@@ -242,7 +243,7 @@ class tap_sums {
     const ptrdiff_t end = length;
     ptrdiff_t i = 0;
 #pragma GCC ivdep
-#pragma GCC unroll 4
+#pragma GCC unroll 2
     for (; i <= end - Places; i += Places) {
 #pragma GCC unroll 4
       for (int place = 0; place < Places; place++) {

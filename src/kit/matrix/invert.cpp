@@ -222,7 +222,7 @@ ruk_status invert_by_elimination(input_matrix a, output_matrix inverse, int orde
   const bool shares = order > 2 && order <= small_order;
   const int width = shares ? small_order : order;
   if (shares) {
-    for (auto& rows : room) std::memset(rows, 0, order * width * float_size);
+    std::memset(room, 0, sizeof room);
     work = room[0];
   }
   elimination whole = {work, width, order};
