@@ -48,7 +48,7 @@ struct lanes {
       // Whole registers are spelled out: from single lanes the compiler does not find them. They
       // are those of the build, which may be wider than those of its level.
       constexpr int used = min(Group, Count);
-      constexpr int power_of_two = (Group | used) & -(Group | used);
+      constexpr int power_of_two = (Group | used) & -(Group | used);  // that divides both
       constexpr int width = min<int>(power_of_two, __BIGGEST_ALIGNMENT__ / sizeof(Real));
       typedef Real vector __attribute__((vector_size(width * sizeof(Real))));
       vector sums[used / width];

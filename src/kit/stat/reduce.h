@@ -26,7 +26,7 @@ struct greatest : least<T> {
   static constexpr auto join = [](T a, T b) { return max(a, b); };
 };
 
-// Of terms whose magnitude is at most `most`.
+// Of terms whose magnitude is at most `most`. A part has 32 bits if these hold 256 of them.
 template <int64_t most,
           class Part = std::conditional_t<(highest<int32_t> / most >= 256), int32_t, int64_t>>
 struct sum {
