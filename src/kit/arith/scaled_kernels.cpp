@@ -19,14 +19,7 @@ constexpr auto half_even = [](auto value) { return pixel_half_even<T>(value); };
 
 // The same in less time, for threads that round so themselves.
 template <class T>
-constexpr auto by_mode = []<class Real>(Real value) {
-  if constexpr (std::is_same_v<Real, float>) {
-    return pixel_by_mode<T>(value);
-  } else {
-    value = value < highest<T> ? value : highest<T>;
-    return T(max<int>(__builtin_irint(value), lowest<T>));
-  }
-};
+constexpr auto by_mode = [](auto value) { return pixel_by_mode<T>(value); };
 
 template <class Round, class Real>
 auto each_part(Round round, Real value) {

@@ -85,6 +85,11 @@ T pixel_by_mode(float value) {
   value = value < highest<T> ? value : highest<T>;
   return T(max<int>(__builtin_irintf(value), lowest<T>));
 }
+template <class T>
+T pixel_by_mode(double value) {
+  value = value < highest<T> ? value : highest<T>;
+  return T(max<int>(__builtin_irint(value), lowest<T>));
+}
 
 template <class T>
 T pixel_by_mode_or_lowest(float value) {
