@@ -208,6 +208,13 @@ void paint_patches(dice& roll, const qz_frame& reference, const qz_frame& other)
   }
 }
 
+// For a test that fills the tables itself.
+qz_lx_deghost_params without_tables(dice& roll, const qz_lx_deghost_config& settings) {
+  rgb_histograms any;
+  qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), any);
+  return qz_lx_init_deghost_params(settings, any, any);
+}
+
 TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
   dice roll;
   const qz_lx_hdr_config config = default_config();
@@ -215,9 +222,7 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
     for (const qz_lx_deghost_config& settings : config.deghost_configs) {
       const test_frame reference = planar(roll, size), other = planar(roll, size);
       paint_patches(roll, reference, other);
-      rgb_histograms histograms;
-      qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), histograms);
-      qz_lx_deghost_params params = qz_lx_init_deghost_params(settings, histograms, histograms);
+      qz_lx_deghost_params params = without_tables(roll, settings);
       for (int c = 0; c < 3; c++) {
         for (int v = 0; v < 256; v++) params.luts[c][v] = byte(v + roll.between(-1, 1));
         params.ref_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
@@ -250,10 +255,7 @@ TEST(hdr_stages, deghosting_keeps_a_colour_that_one_channel_has_lost) {
   };
   fill(reference, 20, 118, 150);  // R G B = 51 8 2
   fill(other, 53, 164, 163);      // 102 16 117
-  rgb_histograms histograms;
-  qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), histograms);
-  qz_lx_deghost_params params =
-      qz_lx_init_deghost_params(default_config().deghost_configs[1], histograms, histograms);
+  qz_lx_deghost_params params = without_tables(roll, default_config().deghost_configs[1]);
   for (const bool lies_above : {true, false}) {
     for (int v = 0; v < 256; v++) {
       params.luts[0][v] = params.luts[1][v] = byte(2 * v);
@@ -268,8 +270,18 @@ TEST(hdr_stages, deghosting_keeps_a_colour_that_one_channel_has_lost) {
   }
 }
 
+// The other frame is 14 times as bright.
+qz_lx_deghost_params for_a_dark_reference(dice& roll) {
+  qz_lx_deghost_params params = without_tables(roll, default_config().deghost_configs[1]);
+  for (auto& table : params.luts) {
+    for (int v = 0; v < 256; v++) table[v] = byte(14 * v);
+  }
+  return params;
+}
+
 // A nearly black reference has noise and no colour, where the brighter frame shows one. Only what
-// moved into that or out of it is a ghost, even if nothing else has its luma.
+// moved into that or out of it is a ghost, even if nothing else has its luma, and where the noise
+// of that luma is less.
 TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   dice roll;
   const ruk_size size = {160, 160};
@@ -286,18 +298,16 @@ TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   fill_plane(luma_of(other), 70);
   fill_plane(luma_of(other).region(20, 60, 40, 40), 200);
   fill_plane(luma_of(reference).region(100, 60, 40, 40), 8);
-  rgb_histograms histograms;
-  qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), histograms);
-  qz_lx_deghost_params params =
-      qz_lx_init_deghost_params(default_config().deghost_configs[1], histograms, histograms);
-  for (auto& table : params.luts) {
-    for (int v = 0; v < 256; v++) table[v] = byte(14 * v);
-  }
+  fill_plane(luma_of(reference).band(120, 160), 12);
+  fill_plane(luma_of(other).band(120, 160), 168);
+  fill_plane(luma_of(other).region(60, 130, 20, 20), 190);
+  const qz_lx_deghost_params params = for_a_dark_reference(roll);
   with_both_builds([&] {
     const test_frame made = planar(roll, size);
     qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
     EXPECT_LT(luma_of(made)[80][40], 100);
     EXPECT_GT(luma_of(made)[80][120], 110);
+    EXPECT_LT(luma_of(made)[140][70], 175);
     for (int channel = 0; channel < 3; channel++) {
       const auto edge = [&](const qz_frame& frame) {
         return image(planes_of(frame)[channel].band(0, 16)).samples;
@@ -305,6 +315,34 @@ TEST(hdr_stages, deghosting_tells_noise_from_motion) {
       EXPECT_EQ(edge(made), edge(other));
     }
   });
+}
+
+// Only a strip along one side is dark, and there the other frame has a black edge, as one that was
+// shaken may have. That is no noise: what moved in the strip is a ghost.
+TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
+  dice roll;
+  const ruk_size size = {160, 160};
+  const qz_lx_deghost_params params = for_a_dark_reference(roll);
+  for (const bool at_top : {true, false}) {
+    const test_frame reference = planar(roll, size), other = planar(roll, size);
+    const auto fill = [&](const test_frame& frame, int depth, int luma) {
+      const ruk_size strip = at_top ? ruk_size{160, depth} : ruk_size{depth, 160};
+      fill_plane(luma_of(frame).region(0, 0, strip.width, strip.height), luma);
+    };
+    for (const int channel : {1, 2}) {
+      fill_plane(planes_of(reference)[channel], 128);
+      fill_plane(planes_of(other)[channel], 128);
+    }
+    fill(reference, 160, 100);
+    fill(other, 160, 255);
+    fill(reference, 40, 10);
+    fill(other, 40, 140);
+    fill(other, 6, 0);
+    fill_plane(luma_of(other).region(20, 20, 20, 20), 200);
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    EXPECT_LT(luma_of(made)[30][30], 150) << at_top;
+  }
 }
 
 // Luma --------------------------------------------------------------------------------------------

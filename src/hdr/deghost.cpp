@@ -75,22 +75,26 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
   params.luma_ramp = {0, 255, 128, 7};  // keeps a difference as it is
 
   const ruk_size map = frames.reference.u.size();
+  // Near its edges the other frame may not show the scene.
+  const ruk_point edge = {map.width / 16, map.height / 16};
+  const ruk_size inside = {map.width - 2 * edge.x, map.height - 2 * edge.y};
   difference_counts all = {}, by_luma[nearly_black] = {};  // of the nearly black blocks
   std::mutex counting;
-  const auto make = [&] { return plane_stack<uint8_t, 2>({map.width, 1}); };
+  const auto make = [&] { return plane_stack<uint8_t, 2>({inside.width, 1}); };
   const auto sample = [&](const auto& room, ruk_rect band) {
-    const ruk_rect pixels = {0, band.y * map.height / sampled_rows * 2, 2 * map.width, 2};
+    const int y = edge.y + band.y * inside.height / sampled_rows;
+    const ruk_rect pixels = {2 * edge.x, 2 * y, 2 * inside.width, 2};
     const frame_pair row = {frames.reference.region(pixels), frames.other.region(pixels)};
     deghost_roi_match_row(params, {}, row, {room[0], room[1], {}});
     const std::lock_guard lock(counting);
-    for (int x = 0; x < map.width; x++) {
+    for (int x = 0; x < inside.width; x++) {
       const int luma = row.reference.y[0][2 * x];
       if (luma >= nearly_black) continue;
       all[room[0][0][x]]++;
       by_luma[luma][room[0][0][x]]++;
     }
   };
-  if (!deghost_roi_vec({map.width, sampled_rows}, 1, make, sample)) return false;
+  if (!deghost_roi_vec({inside.width, sampled_rows}, 1, make, sample)) return false;
 
   const int limit = usual_difference(all);
   for (int luma = 0; luma < nearly_black; luma++) {
@@ -102,8 +106,8 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
   return true;
 }
 
-// Where a channel of the reference is nearly black, a few of its levels make another colour at the
-// brighter frame's exposure.
+// Where the table of a channel is steep, mostly where the reference is nearly black, a few levels
+// of the reference make another colour at the other frame's exposure.
 void allow_for_lost_colours(const qz_lx_deghost_params& params, noise_levels& noise) {
   constexpr int few = 6;  // less leaves stains in the dark, more what differs in colour alone
   for (int level = 0; level < 256; level++) {
