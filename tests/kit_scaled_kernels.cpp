@@ -1,5 +1,6 @@
 // The kernels of fixed-point arithmetic on vectors.
 #include <array>
+#include <cfenv>
 #include <cmath>
 #include <complex>
 #include <limits>
@@ -178,6 +179,24 @@ KERNEL_TEST(kit_scaled_kernels, divide_a_constant_by_a_vector) {
   EXPECT_EQ(quotients, (std::array<uint16_t, 5>{65535, 32768, 21845, 1, 65535}));
   ruk_div_c_rev_16u_kernel(divisors, 0, quotients.data(), 5);
   EXPECT_EQ(quotients, (std::array<uint16_t, 5>{0, 0, 0, 0, 65535}));
+}
+
+// Nor do they trap in a thread that asks for it.
+TEST(kit_scaled_kernels, raise_no_floating_point_exceptions) {
+  constexpr int len = 16;
+  const std::vector<uint16_t> zeros(len), sevens(len, 7);
+  const std::vector<int16_t> signed_zeros(len), negative(len, -7);
+  std::vector<uint16_t> quotients(len);
+  std::vector<int16_t> signed_quotients(len);
+  at_every_level([&](ruk_cpu_column) {
+    std::feclearexcept(FE_ALL_EXCEPT);
+    feenableexcept(FE_INVALID | FE_DIVBYZERO);
+    ruk_div_c_rev_16u_kernel(zeros.data(), 7, quotients.data(), len);
+    ruk_div_16s_sfs_kernel(signed_zeros.data(), negative.data(), signed_quotients.data(), len, 0);
+    ruk_div_16u_c1_sfs(zeros.data(), 0, sevens.data(), 0, quotients.data(), 0, {len, 1}, 0);
+    fedisableexcept(FE_ALL_EXCEPT);
+    EXPECT_EQ(std::fetestexcept(FE_ALL_EXCEPT), 0);
+  });
 }
 
 KERNEL_TEST(kit_scaled_kernels, take_complex_roots_without_a_scale) {

@@ -205,7 +205,7 @@ ruk_status take_logarithms(const float* source, float* destination, int length) 
   constexpr uint32_t error_flags = invalid_flag | zero_divide_flag | range_flags;
   if (exceptions_are_masked()) clear_flags(error_flags);
   __builtin_ia32_fnclex();  // the flags of the x87 unit
-  return with_control({.set = exception_masks, .restored = error_flags | inexact_flag}, logarithms);
+  return with_control({.set = exception_masks, .restored = exception_flags}, logarithms);
 }
 
 // The methods of this level.

@@ -15,37 +15,21 @@ using complex = ruk_complex<int16_t>;
 float factor_of(int scale) { return ruk_pow2_32f(clamp(scale, -64, 64)); }
 
 template <class T>
-constexpr auto half_even = [](auto value) { return pixel_half_even<T>(value); };
-
-// The same in less time, for threads that round so themselves.
-template <class T>
-constexpr auto by_mode = [](auto value) { return pixel_by_mode<T>(value); };
-
-template <class Round, class Real>
-auto each_part(Round round, Real value) {
-  return round(value);
+T rounded(auto value) {
+  return pixel_by_mode<T>(value);
 }
-template <class Round>
-complex each_part(Round round, ruk_complex<double> z) {
-  return {round(z.re), round(z.im)};
+template <>
+complex rounded<complex>(ruk_complex<double> z) {
+  return {rounded<int16_t>(z.re), rounded<int16_t>(z.im)};
 }
 
-// Stores round(rule(src...)).
-template <class Round, class Rule, class T, class... S>
-void map_vector(int len, Round round, Rule rule, T* dst, const S*... src) {
-  const auto rounded = [=](S... x) { return each_part(round, rule(x...)); };
-  map(len, 1, rounded, rows(dst, 0), rows(src, 0)...);
-}
-
-// Stores rule(src...), computed in the thread's mode but rounded half to even.
+// Stores rule(src...), rounded half to even. Integers raise no floating-point exceptions, so the
+// caller sees none.
 template <class Rule, class T, class... S>
-void map_half_even(int len, Rule rule, T* dst, const S*... src) {
-  using part = std::conditional_t<std::is_class_v<T>, int16_t, T>;
-  if (rounds_to_nearest()) {
-    map_vector(len, by_mode<part>, rule, dst, src...);
-  } else {
-    map_vector(len, half_even<part>, rule, dst, src...);
-  }
+void map_vector(int len, Rule rule, T* dst, const S*... src) {
+  const auto rounded_rule = [=](S... x) { return rounded<T>(rule(x...)); };
+  with_control({.set = exception_masks, .cleared = rounding_bits, .restored = exception_flags},
+               [=] { map(len, 1, rounded_rule, rows(dst, 0), rows(src, 0)...); });
 }
 
 // Whether a test holds for any element. Neither this loop with a bool nor one that also applied a
@@ -90,8 +74,7 @@ ruk_status divide(const T* divisor, const Dividend* dividend, T* dst, int len, i
     return quotient<T>(a * factor, b == 0 ? instead_of_zero : b);
   };
   const bool by_zero = any_of(len, is_zero, divisor);
-  with_control({.cleared = rounding_bits},
-               [=] { map_vector(len, by_mode<T>, rule, dst, dividend, divisor); });
+  map_vector(len, rule, dst, dividend, divisor);
   return by_zero ? rukStsDivByZero : rukStsNoErr;
 }
 
@@ -108,7 +91,7 @@ ruk_status divide(const complex* divisor, const complex* dividend, complex* dst,
   const float factor = factor_of(scale);
   const auto rule = [=](complex a, complex b) { return complex_quotient(a, b, factor); };
   const bool by_zero = any_of(len, is_zero, divisor);
-  map_half_even(len, rule, dst, dividend, divisor);
+  map_vector(len, rule, dst, dividend, divisor);
   return by_zero ? rukStsDivByZero : rukStsNoErr;
 }
 
@@ -116,19 +99,19 @@ template <class T>
 void divide_by(const T* src, T value, T* dst, int len, int scale) {
   const float factor = factor_of(scale) / value;
   const auto rule = [=](T x) { return x * factor; };
-  map_half_even(len, rule, dst, src);
+  map_vector(len, rule, dst, src);
 }
 
 void divide_by(const complex* src, complex value, complex* dst, int len, int scale) {
   const float factor = factor_of(scale);
   const auto rule = [=](complex z) { return complex_quotient(z, value, factor); };
-  map_half_even(len, rule, dst, src);
+  map_vector(len, rule, dst, src);
 }
 
 ruk_status divide_value(const uint16_t* src, uint16_t value, uint16_t* dst, int len) {
   const auto rule = [=](float x) { return x == 0 ? highest<uint16_t> : value / x; };
   const bool by_zero = any_of(len, is_zero, src);
-  map_half_even(len, rule, dst, src);
+  map_vector(len, rule, dst, src);
   return by_zero ? rukStsDivByZero : rukStsNoErr;
 }
 
@@ -137,12 +120,14 @@ ruk_status roots(const T* src, int16_t* dst, int len, int scale) {
   const bool negative = any_of(len, [](T x) { return x < 0; }, src);
   if constexpr (sizeof(T) == 8) {
     const long double factor = factor_of(scale);
-    const auto rule = [=](T x) { return __builtin_sqrtl(max<T>(x, 0)) * factor; };
-    map_vector(len, half_even<int16_t>, rule, dst, src);
+    const auto rule = [=](T x) {
+      return pixel_half_even<int16_t>(__builtin_sqrtl(max<T>(x, 0)) * factor);
+    };
+    map(len, 1, rule, rows(dst, 0), rows(src, 0));
   } else {
     const double factor = factor_of(scale);
     const auto rule = [=](T x) { return __builtin_sqrt(max<T>(x, 0)) * factor; };
-    map_half_even(len, rule, dst, src);
+    map_vector(len, rule, dst, src);
   }
   return negative ? rukStsSqrtNegArg : rukStsNoErr;
 }
@@ -161,7 +146,7 @@ ruk_complex<double> root(complex z, double factor) {
 void complex_roots(const complex* src, complex* dst, int len, int scale) {
   const float factor = factor_of(scale);
   const auto rule = [=](complex z) { return root(z, factor); };
-  map_half_even(len, rule, dst, src);
+  map_vector(len, rule, dst, src);
 }
 
 void unscaled_complex_roots(const complex* src, complex* dst, int len) {
@@ -180,7 +165,7 @@ template <class T>
 void squares(const T* src, T* dst, int len, int scale) {
   const float factor = factor_of(scale);
   const auto rule = [=](T x) { return square(x, factor); };
-  map_half_even(len, rule, dst, src);
+  map_vector(len, rule, dst, src);
 }
 
 }  // namespace

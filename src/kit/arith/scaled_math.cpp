@@ -2,6 +2,7 @@
 #include "kit/arith/float_bits.h"
 #include "kit/arith/scaled.h"
 #include "kit/core/checks.h"
+#include "kit/core/control.h"
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
 
@@ -82,7 +83,9 @@ ruk_status ruk_div_16u_c1_sfs(const uint16_t* src1, int src1Step, const uint16_t
     }
     if (least == 0) status = rukStsDivByZero;
   };
-  each_row(roi.width, roi.height, row, quotients, dividends, divisors);
+  // Integers raise no floating-point exceptions, so the caller sees none.
+  with_control({.set = exception_masks, .restored = exception_flags},
+               [&] { each_row(roi.width, roi.height, row, quotients, dividends, divisors); });
   return status;
 }
 
