@@ -90,6 +90,20 @@ KERNEL_TEST(kit_move, kernels_write_the_pixels_of_a_mask) {
   copies(c3, c3, ruk_copy_masked_32f_c3_kernel);
 }
 
+KERNEL_TEST(kit_move, kernels_move_masked_rows_to_the_left) {
+  dice roll;
+  std::vector<uint16_t> row(600);
+  for (uint16_t& pixel : row) pixel = roll.any<uint16_t>();
+  std::vector<uint16_t> expected = row;
+  std::vector<uint8_t> mask(row.size() - 1);
+  for (size_t x = 0; x < mask.size(); x++) {
+    mask[x] = roll.between(0, 1);
+    if (mask[x]) expected[x] = expected[x + 1];
+  }
+  ruk_copy_masked_16u_c1_kernel(row.data() + 1, row.data(), mask.size(), mask.data());
+  EXPECT_EQ(row, expected);
+}
+
 KERNEL_TEST(kit_move, kernels_copy_some_of_the_channels) {
   copies(ac4, ac4, ruk_copy_8u_ac4_kernel, 4);
   copies(ac4, ac4, ruk_copy_16u_ac4_kernel, 4);

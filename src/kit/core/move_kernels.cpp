@@ -22,53 +22,31 @@ void fill(const T* pattern, T* dst, uint32_t bytes, int) {
   set<size>(pattern, dst, bytes / size);
 }
 
-// A pixel as one element.
+// Writes pixels that lie `step` elements apart where the byte in a mask is not 0. Elsewhere a pixel
+// is written back, so that whole registers are stored.
 template <layout pixels, class T>
-using whole_pixel = element<std::conditional_t<pixels.channels == 1, T, pixel<T, pixels.channels>>>;
-
-// Calls write(x) for the pixels whose byte in a mask is not 0, for some of them more than once.
-template <size_t pixel_size, class Write>
-void each_masked(ptrdiff_t n, const uint8_t* mask, Write write) {
-  constexpr int block = 256;
-  constexpr int group = 8;
-  if (n < block || pixel_size == 4) {  // registers can store some of their elements of this size
+void write_masked(const element<T>* from, ptrdiff_t step, element<T>* to, ptrdiff_t n,
+                  const uint8_t* mask) {
 #pragma GCC ivdep
-    for (ptrdiff_t x = 0; x < n; x++) {
-      if (mask[x]) write(x);
-    }
-    return;
-  }
-  // A branch at each pixel takes too long. So only groups without any are passed over; elsewhere
-  // the first pixel of the block is written again in place of those that are left out.
-  for (ptrdiff_t end = block; end < n + block; end += block) {
-    const ptrdiff_t x = min(end, n) - block;
-    int first = 0;
-    while (first < block && !mask[x + first]) first++;
-    if (first == block) continue;
-    uint8_t written[block];
-    for (int i = 0; i < block; i++) written[i] = uint8_t(mask[x + i] ? i : first);
-    for (int i = 0; i < block; i += group) {
-      if (constant_at(reinterpret_cast<const uint64_t*>(mask + x + i)) == 0) continue;
-#pragma GCC unroll 8
-      for (int k = 0; k < group; k++) write(x + written[i + k]);
+  for (ptrdiff_t x = 0; x < n; x++) {
+#pragma GCC unroll 4
+    for (int c = 0; c < pixels.channels; c++) {
+      const T value = from[x * step + c];
+      element<T>& kept = to[x * pixels.stride + c];
+      kept = mask[x] ? value : kept;
     }
   }
 }
 
 template <layout pixels, class T>
 void set_masked(const T* pattern, T* dst, uint32_t n, const uint8_t* mask) {
-  using whole = whole_pixel<pixels, T>;
-  const whole value = constant_at(reinterpret_cast<const whole*>(pattern));
-  whole* const to = reinterpret_cast<whole*>(dst);
-  each_masked<sizeof(whole)>(n, mask, [=](ptrdiff_t x) { to[x] = value; });
+  const auto value = per_channel<pixels>(pattern);
+  write_masked<pixels, T>(value.channel, 0, dst, n, mask);
 }
 
 template <layout pixels, class T>
 void copy_masked(const T* src, T* dst, uint32_t n, const uint8_t* mask) {
-  using whole = whole_pixel<pixels, T>;
-  const whole* const from = reinterpret_cast<const whole*>(src);
-  whole* const to = reinterpret_cast<whole*>(dst);
-  each_masked<sizeof(whole)>(n, mask, [=](ptrdiff_t x) { to[x] = from[x]; });
+  write_masked<pixels, T>(src, pixels.stride, dst, n, mask);
 }
 
 template <class T>

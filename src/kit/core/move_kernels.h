@@ -30,6 +30,7 @@ KIT_KERNEL(ruk_set_pattern_32f_c3_kernel, pattern_kernel<float>, fill<c3>);
 KIT_KERNEL(ruk_set_pattern_32f_c4_kernel, pattern_kernel<float>, fill<c4>);
 
 // Writes those of `n` pixels whose byte in `mask` is not 0: the first pixel of `pattern` to each.
+// The others are written back as they were.
 template <class T>
 using masked_set_kernel = void(const T* pattern, T* dst, uint32_t n, const uint8_t* mask);
 
@@ -40,7 +41,7 @@ KIT_KERNEL(ruk_set_masked_16u_c3_kernel, masked_set_kernel<uint16_t>, set_masked
 KIT_KERNEL(ruk_set_masked_32f_c1_kernel, masked_set_kernel<float>, set_masked<c1>);
 KIT_KERNEL(ruk_set_masked_32f_c3_kernel, masked_set_kernel<float>, set_masked<c3>);
 
-// The same, but each gets the source pixel in its place.
+// The same, but each gets the source pixel in its place. A row may move to the left within itself.
 template <class T>
 using masked_copy_kernel = void(const T* src, T* dst, uint32_t n, const uint8_t* mask);
 
