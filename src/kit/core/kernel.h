@@ -1,6 +1,7 @@
 // How a kernel is declared and defined. Kernels are the bare loops of the kit: they check nothing,
-// and their results are the same at every level. So they are built only twice, to be fast: for any
-// processor and, from the same rules, for level avx2.
+// and their results are the same at every level, but for the bits of a NaN. So they are built only
+// twice, to be fast: for any processor and, from the same rules, for level avx2. Their tests are
+// KERNEL_TESTs (tests/kit_test.h), which run with both builds.
 //
 // A family lists its kernels in a *_kernels.h, which includes this file, with one line for each:
 //
@@ -8,7 +9,8 @@
 //
 // To a caller that line declares a constant pointer to such a function. The family's source, which
 // is one of the kernel_sources of the build, ends with the same list. There the line defines the
-// pointer, and the function type supplies the template arguments that the instance leaves out.
+// pointer, and the function type supplies the template arguments that the instance leaves out. As
+// KIT_KERNEL is a macro, a function type with a comma in it needs a name of its own (a `using`).
 //
 // Kernel sources call no KIT_FUNCTION: they have no level whose build it could be.
 #pragma once
