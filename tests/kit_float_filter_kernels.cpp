@@ -74,7 +74,7 @@ void convolves(form shape, layout pixels, Kernel kernel) {
   }
 }
 
-TEST(kit_float_filter_kernels, convolve) {
+KERNEL_TEST(kit_float_filter_kernels, convolve) {
   convolves<uint8_t>(along_rows, c1, ruk_filter_row32f_8u_c1_kernel);
   convolves<uint8_t>(along_rows, c3, ruk_filter_row32f_8u_c3_kernel);
   convolves<uint16_t>(along_rows, c1, ruk_filter_row32f_16u_c1_kernel);
@@ -98,6 +98,9 @@ TEST(kit_float_filter_kernels, convolve) {
   convolves<float>(in_2d, c3, ruk_filter32f_32f_c3_kernel);
   convolves<float>(in_2d, c4, ruk_filter32f_32f_c4_kernel);
   convolves<float>(in_2d, ac4, ruk_filter32f_32f_ac4_kernel);
+}
+
+TEST(kit_float_filter_kernels, convolve_at_every_level) {
   at_every_level([](ruk_cpu_column) {
     convolves<uint8_t>(along_rows, c4, ruk_filter_row32f_8u_c4_kernel);
     convolves<uint8_t>(along_rows, ac4, ruk_filter_row32f_8u_ac4_kernel);
@@ -226,7 +229,7 @@ std::string row_of(Kernel kernel, int past_boundary, std::vector<float> taps, in
   return digits;
 }
 
-TEST(kit_float_filter_kernels, add_in_their_order) {
+KERNEL_TEST(kit_float_filter_kernels, add_in_their_order) {
   const auto column_16s = ruk_filter_column32f_16s_c1_kernel;
   const auto column_16s_ac4 = ruk_filter_column32f_16s_ac4_kernel;
   const auto column_32f = ruk_filter_column32f_32f_c1_kernel;
@@ -242,16 +245,6 @@ TEST(kit_float_filter_kernels, add_in_their_order) {
   const auto row_16s_ac4 = ruk_filter_row32f_16s_ac4_kernel;
   EXPECT_EQ(row_of<int16_t>(row_16s, 0, {big, one, -big}, 7), "1111000011110000111100000000");
   EXPECT_EQ(row_of<int16_t>(row_16s_ac4, 1, {big, one, -big}, 7), "0002111200021112000211120002");
-  at_every_level([](ruk_cpu_column level) {
-    const auto row_8u = ruk_filter_row32f_8u_c4_kernel;
-    const std::string in_turn = "0000000000000000000000000000";
-    const std::string reordered = "0000111100001111000011110000";
-    const bool sse3 = level == ruk_cpu_sse3;
-    EXPECT_EQ(row_of<uint8_t>(row_8u, 0, {big, one, -big}, 7), sse3 ? reordered : in_turn);
-    EXPECT_EQ(row_of<uint8_t>(row_8u, 0, {0, 0, 0, 0, big, one, -big}, 7), reordered);
-    EXPECT_EQ(row_of<uint8_t>(row_8u, 0, {0, 0, 0, one, big, 0, -big}, 7),
-              sse3 ? in_turn : reordered);
-  });
 
   // Where a pass serves two rows of sums, a group of three taps goes before the old sum.
   const uint8_t src[10] = {128, 128, 128, 128, 128, 128, 128, 128, 128, 128};
@@ -262,6 +255,19 @@ TEST(kit_float_filter_kernels, add_in_their_order) {
   EXPECT_EQ(alone, std::vector<float>({0, 0, 0, 0, 1, 1}));
   EXPECT_EQ(first, std::vector<float>(6, 1));
   EXPECT_EQ(second, first);
+}
+
+TEST(kit_float_filter_kernels, add_in_the_order_of_each_level) {
+  at_every_level([](ruk_cpu_column level) {
+    const auto row_8u = ruk_filter_row32f_8u_c4_kernel;
+    const std::string in_turn = "0000000000000000000000000000";
+    const std::string reordered = "0000111100001111000011110000";
+    const bool sse3 = level == ruk_cpu_sse3;
+    EXPECT_EQ(row_of<uint8_t>(row_8u, 0, {big, one, -big}, 7), sse3 ? reordered : in_turn);
+    EXPECT_EQ(row_of<uint8_t>(row_8u, 0, {0, 0, 0, 0, big, one, -big}, 7), reordered);
+    EXPECT_EQ(row_of<uint8_t>(row_8u, 0, {0, 0, 0, one, big, 0, -big}, 7),
+              sse3 ? in_turn : reordered);
+  });
 }
 
 // How many of two rows a kernel makes before it leaves the rest. The source begins some bytes after

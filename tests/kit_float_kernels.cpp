@@ -199,13 +199,18 @@ void takes_roots(Result (*kernel)(const T*, T*, int), double tolerance) {
   }
 }
 
-TEST(kit_float_kernels, quotients_and_roots_undo_products) {
-  constexpr double of_floats = 0x1p-20;
-  constexpr double of_doubles = 0x1p-49;
+// How far a product may be off.
+constexpr double of_floats = 0x1p-20;
+constexpr double of_doubles = 0x1p-49;
+
+KERNEL_TEST(kit_float_kernels, quotients_and_roots_undo_products) {
   divides(ruk_div_32fc_kernel, of_floats);
   divides(ruk_div_64fc_kernel, of_doubles);
   takes_roots(ruk_sqrt_64f_kernel, of_doubles);
   takes_roots(ruk_sqrt_64fc_kernel, of_doubles);
+}
+
+TEST(kit_float_kernels, quotients_and_roots_of_each_level_undo_products) {
   at_every_level([](ruk_cpu_column cpu) {
     divides(ruk_div_64f_kernel.variants[cpu], of_doubles);
     takes_roots(ruk_sqrt_32fc_kernel.variants[cpu], of_floats);
@@ -285,9 +290,10 @@ parts root_of(ruk_complex<T> z, auto kernel) {
   return {z.re, z.im};
 }
 
-TEST(kit_float_kernels, quotients_and_roots_of_complex_numbers) {
-  using complex_32f = ruk_complex<float>;
-  using complex_64f = ruk_complex<double>;
+using complex_32f = ruk_complex<float>;
+using complex_64f = ruk_complex<double>;
+
+KERNEL_TEST(kit_float_kernels, quotients_and_roots_of_complex_numbers) {
   EXPECT_EQ(quotient_of(complex_64f{3, 4}, complex_64f{0, 1}, ruk_div_64fc_kernel), (parts{4, -3}));
   EXPECT_EQ(quotient_of(complex_32f{1e19, 0}, complex_32f{1e19, 0}, ruk_div_32fc_kernel),
             (parts{1, 0}));
@@ -299,6 +305,9 @@ TEST(kit_float_kernels, quotients_and_roots_of_complex_numbers) {
   EXPECT_EQ(root_of(complex_64f{0, 0}, ruk_sqrt_64fc_kernel), (parts{0, 0}));
   EXPECT_DOUBLE_EQ(root_of(complex_64f{1e300, 0}, ruk_sqrt_64fc_kernel)[0], 1e150);
   EXPECT_DOUBLE_EQ(root_of(complex_64f{0, 2e-300}, ruk_sqrt_64fc_kernel)[1], 1e-150);
+}
+
+TEST(kit_float_kernels, complex_roots_heed_the_sign_of_a_zero_as_each_level_does) {
   at_every_level([](ruk_cpu_column cpu) {
     const auto kernel = ruk_sqrt_32fc_kernel.variants[cpu];
     EXPECT_EQ(root_of(complex_32f{-4, -0.f}, kernel), (parts{0, cpu < ruk_cpu_sse41 ? -2. : 2.}));
