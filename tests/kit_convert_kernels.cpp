@@ -21,8 +21,8 @@ T saturated(real value) {
   return T(value);
 }
 
-// Numbers of all magnitudes, ties among them. Of the integers, half are those between which a
-// scaling to 8 bits goes up by one.
+// Numbers of all magnitudes, ties among them and the float below a half. Of the integers, half are
+// those between which a scaling to 8 bits goes up by one.
 template <class T>
 T any_value(dice& roll) {
   if constexpr (std::is_integral_v<T>) {
@@ -31,8 +31,8 @@ T any_value(dice& roll) {
     return T(roll.between(0, 254) * step + step / 2 + roll.between(0, 1) +
              uint64_t(std::numeric_limits<T>::min()));
   } else {
-    constexpr float others[] = {NAN, -NAN, INFINITY, -INFINITY};
-    if (roll.between(0, 9) == 0) return others[roll.between(0, 3)];
+    constexpr float others[] = {NAN, -NAN, INFINITY, -INFINITY, 0x1.FFFFFEp-2f};
+    if (roll.between(0, 9) == 0) return others[roll.between(0, 4)];
     return std::ldexp(float(roll.any<int16_t>()), roll.between(-10, 30));
   }
 }
@@ -207,19 +207,21 @@ KERNEL_TEST(kit_convert, kernels_of_half_precision) {
 }
 
 KERNEL_TEST(kit_convert, kernels_and_the_control_word) {
-  const float reals[] = {3.7, NAN};
+  const float reals[] = {3.5, NAN};
   const int32_t odd = (1 << 24) + 3;
-  int8_t by_mode, nearest[2];
+  int8_t by_mode, nearest[2], away[2];
   float cut;
   const unsigned before = _mm_getcsr();
   const unsigned toward_zero = (before & ~0x3Fu) | 0x6000;
   _mm_setcsr(toward_zero);
   ruk_convert_32f8s_sfs_kernel(reals, nearest, 2, 1, 0);
+  ruk_convert_32f8s_sfs_away_kernel(reals, away, 2, 0);
   const unsigned after = _mm_getcsr();
   ruk_convert_32f8s_c1_kernel(reals, &by_mode, 1);
   ruk_convert_32s32f_kernel(&odd, &cut, 1);
   _mm_setcsr(before);
   EXPECT_EQ(nearest[0], 4);
+  EXPECT_EQ(away[0], 4);
   EXPECT_EQ(after & 0x6001, toward_zero & 0x6001);
   EXPECT_EQ(by_mode, 3);
   EXPECT_EQ(cut, (1 << 24) + 2);

@@ -57,11 +57,14 @@ TEST(kit_float_kernels, logarithms_are_as_accurate_as_they_say) {
 // The results of both kernels.
 using logarithms = std::array<uint32_t, 2>;
 
+// Of an argument before so many ordinary numbers that they make a whole block.
 logarithms logarithms_of(float argument, ruk_status status) {
-  float accurate, fast;
-  EXPECT_EQ(ruk_ln_32f_accurate_kernel(&argument, &accurate, 1), status);
-  EXPECT_EQ(ruk_ln_32f_fast_kernel(&argument, &fast, 1), status);
-  return {bits(accurate), bits(fast)};
+  constexpr int length = 300;
+  std::vector<float> row(length, 3), accurate(length), fast(length);
+  row[0] = argument;
+  EXPECT_EQ(ruk_ln_32f_accurate_kernel(row.data(), accurate.data(), length), status);
+  EXPECT_EQ(ruk_ln_32f_fast_kernel(row.data(), fast.data(), length), status);
+  return {bits(accurate[0]), bits(fast[0])};
 }
 
 TEST(kit_float_kernels, logarithms_of_special_values) {

@@ -44,6 +44,9 @@ KERNEL_TEST(kit_integer_filter_kernels, store_sums_as_pixels) {
       {ruk_filter_store_32s8u_row_ac4, 2, {-6, 6, INT32_MAX, 0, 99, 99}, {0, 2, 255, 7, 7, 7}},
       {ruk_filter_store_32s8u_row_ac4, 0, {-5, 99, 3, 0, 99, 99}, {0, 148, 4, 7, 7, 7}},
       {ruk_filter_store_32s8u_row, 0, {-5, 99, 3, INT32_MAX, INT32_MIN, 1}, {0, 148, 4, 255, 0, 2}},
+      {ruk_filter_store_32s8u_row, 16, {9, 1 << 15, 3 << 15, 1 << 25, -1}, {0, 0, 2, 255}},
+      {ruk_filter_store_32s8u_row, 31, {1 << 30, (1 << 30) + 1, INT32_MAX, INT32_MIN}, {0, 1, 1}},
+      {ruk_filter_store_32s8u_row, 32, {1, 255, 1 << 30, INT32_MAX, INT32_MIN, -1}, {}},
   };
   for (const auto& r : rows) {
     const float reciprocal = 1.5;

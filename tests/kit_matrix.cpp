@@ -135,7 +135,7 @@ TEST(kit_matrix, inverts) {
   at_every_level([](ruk_cpu_column) {
     dice roll;
     for (int i = 0; i < 300; i++) {
-      const int order = 1 + i % 9;
+      const int order = i < 8 ? 10 + i : 1 + i % 9;  // up to 17, where another way begins
       SCOPED_TRACE(order);
       const values a = regular_matrix(roll, order, order);
       const bool needs_buffer = order > 1 && !is_fixed_order(order);

@@ -22,9 +22,11 @@ T any_value(dice& roll) {
   }
 }
 
-// Holds call(a, b, dst, len, scale) to rule(a, b, scale), with either source as `dst` and without.
+// Holds call(a, b, dst, len, scale) to rule(a, b, scale), with either source as `dst` and without,
+// in any rounding mode.
 template <class A, class B, class T>
 void check(auto rule, auto call) {
+  constexpr int modes[] = {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
   dice roll;
   for (int i = 0; i < 300; i++) {
     const int len = roll.between(1, 70);
@@ -38,7 +40,9 @@ void check(auto rule, auto call) {
     const test_image<B> second = b;
     void* const places[] = {a.data(), b.data(), apart.data()};
     T* const dst = static_cast<T*>(places[i % 3]);
+    std::fesetround(modes[roll.between(0, 3)]);
     call(a.data(), b.data(), dst, len, scale);
+    std::fesetround(FE_TONEAREST);
     for (int x = 0; x < len; x++) {
       const T expected = rule(first.at(x, 0), second.at(x, 0), scale);
       ASSERT_EQ(std::memcmp(dst + x, &expected, sizeof expected), 0) << x << ", scale " << scale;
@@ -65,6 +69,7 @@ template <class T>
 void follows(auto rule, void (*kernel)(const T*, T, T*, int, int), T value) {
   check<T, T, T>([=](T x, T, int scale) { return rule(value, x, scale); },
                  [=](const T* src, const T*, T* dst, int len, int scale) {
+                   std::fesetround(FE_TONEAREST);  // or its reciprocal would miss more ties
                    kernel(src, value, dst, len, scale);
                  });
 }
@@ -129,10 +134,16 @@ KERNEL_TEST(kit_scaled_kernels, tell_ties_from_their_neighbours) {
   ruk_div_32s_sfs_kernel(&divisor, &dividend, &quotient, 1, -28);
   EXPECT_EQ(quotient, 39193645);  // from 39193645.499999999
 
-  const int64_t numbers[] = {int64_t{1} << 62, (int64_t{1} << 62) + 1};
-  std::array<int16_t, 2> roots;
-  ruk_sqrt_64s16s_sfs_kernel(numbers, roots.data(), 2, 32);
-  EXPECT_EQ(roots, (std::array<int16_t, 2>{0, 1}));
+  const auto root_of = [](auto number, auto kernel, int scale) {
+    int16_t root;
+    kernel(&number, &root, 1, scale);
+    return root;
+  };
+  EXPECT_EQ(root_of(int16_t(16383), ruk_sqrt_16s16s_sfs_kernel, -7), 16383);  // from 16383.499992
+  EXPECT_EQ(root_of(1 << 30, ruk_sqrt_32s16s_sfs_kernel, 16), 0);
+  EXPECT_EQ(root_of((1 << 30) + 1, ruk_sqrt_32s16s_sfs_kernel, 16), 1);
+  EXPECT_EQ(root_of(int64_t{1} << 62, ruk_sqrt_64s16s_sfs_kernel, 32), 0);
+  EXPECT_EQ(root_of((int64_t{1} << 62) + 1, ruk_sqrt_64s16s_sfs_kernel, 32), 1);
 }
 
 KERNEL_TEST(kit_scaled_kernels, miss_some_ties_by_a_rounded_reciprocal) {

@@ -337,6 +337,7 @@ TEST(kit_warp, warps_across_the_horizon) {
       {{{5.1, 0, -10}, {2, 0.5, -9.03}, {1, 0, -4.5}}},   // only the middle columns have no source
       {{{5.1, 0, 1.1}, {2, 0.5, 1.2}, {1, 0, 1.3}}},      // all pixels have one
       {{{2.5, 0, -1}, {-0.5, 0.5, 4}, {-1, 1.5, 3.75}}},  // the corners' sources lie apart from it
+      {{{0, -2.5, -4}, {-1, 3, 0.5}, {0.5, -2, -4.5}}},   // one corner lies on the horizon
   };
   at_every_level([&](ruk_cpu_column) {
     dice roll;
