@@ -7,4 +7,4 @@ exported=$(nm --dynamic --defined-only --just-symbols "$1" | LC_ALL=C sort | xar
 echo "$exported"
 [ "$exported" = "GetLxLibrary qz_lx_hdr_abort qz_lx_hdr_compose qz_lx_hdr_init qz_lx_hdr_uninit \
 qz_lx_init qz_lx_ull_abort qz_lx_ull_compose qz_lx_ull_init qz_lx_ull_uninit qz_lx_uninit" ]
-! nm --demangle "$1" | grep -E '_GLOBAL__sub_I|operator new[^,]*$|once::'
+! nm --demangle "$1" | grep -E '_GLOBAL__sub_I|operator new[^,]*$|(narrow|wide)::'
