@@ -536,13 +536,13 @@ KERNEL_TEST(kit_masks, laplace_rows_of_floats_add_by_layout) {
 
 KERNEL_TEST(kit_masks, loaders_fill_the_last_four_floats) {
   const float src[30] = {};
-  float buffer[9];
-  std::fill_n(buffer, 9, 7.0f);
+  uint8_t bytes[1 + 9 * sizeof(float)];
+  std::fill(std::begin(bytes), std::end(bytes), 7);
+  float* const buffer = reinterpret_cast<float*>(bytes + 1);
   ruk_edge_horiz_load_32f(src, buffer, 0, 40);
-  EXPECT_EQ(buffer[0], 7);
+  EXPECT_EQ(bytes[1], 7);
   ruk_edge_horiz_load_32f(src, buffer, 5, 40);
-  EXPECT_EQ(buffer[7], 0);
-  EXPECT_EQ(buffer[8], 7);
+  EXPECT_EQ(std::count(std::begin(bytes), std::end(bytes), 0), 8 * sizeof(float));
 }
 
 TEST(kit_masks, the_prewitt_loader_cuts_the_step_from_level_avx_on) {

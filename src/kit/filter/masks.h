@@ -170,7 +170,8 @@ template <mask down, int Side = 3, class S, class B>
 void load(const S* src, B* buffer, int count, int step) {
   apply_window<c1, down, 1, Side>(count, 1, rows(buffer, 0), rows(src, step));
   if constexpr (std::is_same_v<B, float>) {
-    for (ptrdiff_t i = count; i > 0 && i % 4 != 0; i++) buffer[i] = 0;
+    element<B>* const to = buffer;
+    for (ptrdiff_t i = count; i > 0 && i % 4 != 0; i++) to[i] = 0;
   }
 }
 
