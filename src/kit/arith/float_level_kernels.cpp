@@ -15,60 +15,55 @@ constexpr int block = 8;
 // other two, then these products.
 constexpr int groupings[][2][4] = {{{0, 4, 2, 6}, {1, 5, 3, 7}}, {{0, 1, 2, 3}, {4, 5, 6, 7}}};
 
-// From the reciprocal of the divisor, and rounded to a multiple of four units of the last place.
-double quotient_of(double dividend, double reciprocal) {
-  const double quotient = dividend * reciprocal;
-  if (groups_neighbours) return quotient;
-  const uint64_t bits = __builtin_bit_cast(uint64_t, quotient);
-  return __builtin_bit_cast(double, (bits + 2) & ~uint64_t(3));
+// A number of each of the two groups.
+typedef double pair __attribute__((vector_size(16)));
+typedef uint64_t pair_bits __attribute__((vector_size(16)));
+
+auto is_normal(pair x) {
+  const pair magnitude = pair(pair_bits(x) & INT64_MAX);
+  return (magnitude >= 0x1p-1022) & (magnitude < infinity);
 }
 
 // Returns false if a number on the way has left the normal range. Then the quotients may be wrong.
 bool divide_block(double* quotients, const element<double>* dividend,
                   const element<double>* divisor) {
-  double reciprocals[block];
-  int others = 0;
-  for (const auto& at : groupings[groups_neighbours]) {
-    const double a = divisor[at[0]];
-    const double b = divisor[at[1]];
-    const double c = divisor[at[2]];
-    const double d = divisor[at[3]];
-    const double ab = a * b;
-    const double cd = c * d;
-    const double abcd = ab * cd;
-    const double per_abcd = 1 / abcd;
-    const double per_ab = cd * per_abcd;
-    const double per_cd = ab * per_abcd;
-    reciprocals[at[0]] = b * per_ab;
-    reciprocals[at[1]] = a * per_ab;
-    reciprocals[at[2]] = d * per_cd;
-    reciprocals[at[3]] = c * per_cd;
-    others |= !__builtin_isnormal(ab) | !__builtin_isnormal(cd) | !__builtin_isnormal(abcd);
+  const auto& [first, second] = groupings[groups_neighbours];
+  const auto at = [&](auto from, int i) { return pair{from[first[i]], from[second[i]]}; };
+  const pair a = at(divisor, 0), b = at(divisor, 1), c = at(divisor, 2), d = at(divisor, 3);
+  const pair ab = a * b;
+  const pair cd = c * d;
+  const pair abcd = ab * cd;
+  const pair per_abcd = 1 / abcd;
+  const pair per_ab = cd * per_abcd;
+  const pair per_cd = ab * per_abcd;
+  const pair reciprocals[] = {b * per_ab, a * per_ab, d * per_cd, c * per_cd};
+  auto normal = is_normal(ab) & is_normal(cd) & is_normal(abcd);
+  for (int i = 0; i < 4; i++) {
+    normal &= is_normal(reciprocals[i]);
+    pair quotient = at(dividend, i) * reciprocals[i];
+    // Rounded to a multiple of four units of the last place.
+    if (!groups_neighbours) quotient = pair((pair_bits(quotient) + 2) & ~3);
+    quotients[first[i]] = quotient[0];
+    quotients[second[i]] = quotient[1];
   }
-#pragma GCC unroll 1
-  for (int i = 0; i < block; i++) others |= !__builtin_isnormal(reciprocals[i]);
-  if (others) return false;
-  for (int i = 0; i < block; i++) quotients[i] = quotient_of(dividend[i], reciprocals[i]);
-  // Each of the two steps could turn a very large quotient into infinity, and the second a tiny one
-  // into 0.
-  for (int i = 0; i < block; i++) {
-    if (!__builtin_isnormal(quotients[i])) quotients[i] = dividend[i] / divisor[i];
-  }
-  return true;
+  return normal[0] & normal[1];
 }
 
 // Divides a block or less. Returns whether a divisor was 0.
 bool divide_piece(int count, element<double>* to, const element<double>* dividend,
                   const element<double>* divisor) {
   double quotients[block];
+  const bool divided = count == block && divide_block(quotients, dividend, divisor);
   bool by_zero = false;
-  if (count < block || !divide_block(quotients, dividend, divisor)) {
-    for (int i = 0; i < count; i++) {
+  for (int i = 0; i < count; i++) {
+    // A very large quotient may have become infinite, and a tiny one 0 when it was rounded.
+    if (divided && __builtin_isnormal(quotients[i])) {
+      to[i] = quotients[i];
+    } else {
       by_zero |= divisor[i] == 0;
-      quotients[i] = divisor[i] == 0 ? dividend[i] * infinity : dividend[i] / divisor[i];
+      to[i] = divisor[i] == 0 ? dividend[i] * infinity : dividend[i] / divisor[i];
     }
   }
-  copy_row<double>(count, to, quotients);
   return by_zero;
 }
 

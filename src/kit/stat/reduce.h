@@ -94,19 +94,23 @@ template <layout pixels, class Reduction, class Term, class... S>
 auto reduce_channels(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>... src) {
   using part = typename Reduction::part;
   using whole = typename Reduction::whole;
+  constexpr int last = pixels.channels - 1;
   auto results = per_channel<pixels>(whole(Reduction::start));
   const auto row = [&](ptrdiff_t length, const element<S>*... from) {
     for (ptrdiff_t x = 0; x < length;) {
       const ptrdiff_t end = min(length, x + Reduction::piece * pixels.stride);
+      // From the last channel to the first, or the loop over vectors sorts all that it reads.
       auto joined = per_channel<pixels>(part(Reduction::start));
       for (; x < end; x += pixels.stride) {
 #pragma GCC unroll 4
         for (int c = 0; c < pixels.channels; c++) {
-          joined.channel[c] = Reduction::join(part(joined.channel[c]), term(from[x + c]...));
+          auto& channel = joined.channel[last - c];
+          channel = Reduction::join(part(channel), term(from[x + c]...));
         }
       }
       for (int c = 0; c < pixels.channels; c++) {
-        results.channel[c] = Reduction::join(whole(results.channel[c]), whole(joined.channel[c]));
+        results.channel[c] =
+            Reduction::join(whole(results.channel[c]), whole(joined.channel[last - c]));
       }
     }
   };
