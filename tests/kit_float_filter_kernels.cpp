@@ -150,7 +150,7 @@ void adds_kernel_rows(int stride, sum_row_kernel<T>* one, sum_row_pair_kernel<T>
   dice roll;
   for (int i = 0; i < 100; i++) {
     sums_in_rows<T> sums(roll);
-    const int count = 3 + i % 11;
+    const int count = 1 + i % 13;
     const int flag = roll.between(-1, 2);
     std::vector<product> first, second;
     for (int t = 0; t < count; t++) {

@@ -27,7 +27,7 @@ struct row_update {
 template <class Line>
 void apply_kernel_row(element<float>* row, ptrdiff_t width, const Line& line, int taps,
                       row_update update) {
-  const int in_turn = update.shared && taps % 4 == 1 ? taps - 5 : taps;
+  const int in_turn = update.shared && taps % 4 == 1 && taps > 1 ? taps - 5 : taps;
   const auto in_vectors = [=](float_sums& sums, const Line& line) {
     sums.add_in_turn(line, in_turn);
     if (in_turn < taps) sums.add_in_order(line.from(in_turn), "(0+1+2)+3+4");
