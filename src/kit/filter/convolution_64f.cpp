@@ -76,12 +76,13 @@ void convolve_block(const window_64f& window, padded_kernels kernels, element<do
 // The outputs before and after the blocks of a 3 x 3 kernel: its middle column is added apart.
 void convolve_3x3(const filter_64f& filter, output_range outputs) {
   const auto add = [&](sums_64f& outer, const window_64f& window) {
-    sums_64f middle(outputs.end - outputs.begin);
+    double row[outputs_of_block];
+    sums_64f middle(row, outputs.end - outputs.begin);
     for (int y = 0; y < 3; y++) {
       outer.add_in_order(window.row(y), "(0+2)");
       middle.add_in_order(window.row(y), "1");
     }
-    outer.add(middle);
+    outer.add(row);
   };
   convolve<double>(filter, outputs, add, as_it_is);
 }

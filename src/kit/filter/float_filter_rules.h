@@ -36,8 +36,8 @@ void apply_kernel_row(element<float>* row, ptrdiff_t width, const Line& line, in
   update_sums(row, vectors_end, line, update.adds, in_vectors);
   if (vectors_end == width) return;
 
-  float_sums rest(width - vectors_end);
-  rest.start_from_zero();
+  float from_zero[3] = {};
+  float_sums rest(from_zero, width - vectors_end, true);
   rest.add_in_turn(line.at_output(vectors_end), taps);
   if (update.adds) rest.add(row + vectors_end);
   rest.store<c1, float>(row, vectors_end, itself);

@@ -85,21 +85,20 @@ Sum tap_at(const Tap& tap, int place) {
   }
 }
 
-// The sums of a run of outputs, short enough to stay in the first-level cache. Each loop exists
-// once: copies of it in its callers would triple the code and gain nothing.
+// The sums of a run of outputs, in a row that is given. Each loop exists once: copies of it in its
+// callers would triple the code and gain nothing.
 template <class Sum>
 class tap_sums {
  public:
+  // The longest run that stays in the first-level cache.
   static constexpr ptrdiff_t longest = 2048 / sizeof(Sum);
 
-  // Real sums are empty: the first term is not added to anything, not even to zero.
-  explicit tap_sums(ptrdiff_t length) : length(length) {
-    if (!is_real) start_from_zero();
+  // The sums go on from what the row holds, or are empty: the first term is not added to anything,
+  // not even to zero. For integers zero is as good, and saves a loop.
+  tap_sums(element<Sum>* row, ptrdiff_t length, bool goes_on = false)
+      : sum(row), length(length), empty(!goes_on) {
+    if (!is_real && empty) start_from_zero();
   }
-
-  // Sums in a row that the caller keeps. They go on from what it holds, or are empty.
-  tap_sums(element<Sum>* row, ptrdiff_t length, bool goes_on)
-      : sum(row), length(length), empty(!goes_on) {}
   tap_sums(const tap_sums&) = delete;
 
   void start_from_zero() {
@@ -112,8 +111,9 @@ class tap_sums {
   template <bool Fused = false, class Line>
   void add_in_turn(const Line& line, ptrdiff_t end, ptrdiff_t stride = 1) {
     ptrdiff_t k = 0;
-    if (is_empty() && end > 0) {
-      start(line);
+    if (is_real && empty && end > 0) {
+      add_products<false, 1, true>(line, stride);
+      empty = false;
       k = stride;
     }
     constexpr int together = is_real ? 4 : 1;  // for integers, more would only add code
@@ -126,9 +126,10 @@ class tap_sums {
   // Adds the sum of the products below `end`.
   template <class Line>
   void add_group(const Line& line, ptrdiff_t end) {
-    tap_sums group(length);
+    alignas(32) Sum row[longest];
+    tap_sums group(row, length);
     group.add_in_turn<fuses>(line, end);
-    add(group);
+    add(row);
   }
 
   template <class Line>
@@ -151,11 +152,9 @@ class tap_sums {
     add_in_turn(line.from(dealt), end - dealt);
   }
 
-  void add(const tap_sums& other) { add(other.sum); }
-
   // Adds a row of sums that is kept elsewhere.
   [[gnu::noipa]] void add(const element<Sum>* row) {
-    if (is_empty()) {
+    if (empty) {
       std::memcpy(sum, row, length * sizeof(Sum));
     } else {
       update<1>([=](Sum so_far, ptrdiff_t i, int) { return so_far + row[i]; });
@@ -176,16 +175,15 @@ class tap_sums {
  private:
   static constexpr bool is_real = std::is_floating_point_v<Sum>;
 
-  bool is_empty() const { return is_real && empty; }
-
   // Of the lanes, only every `stride`th takes part.
   template <class Line>
   [[gnu::noipa]] void deal(const Line& line, ptrdiff_t end, int lanes, int stride) {
     if (stride == lanes) return add_in_turn(line, end, stride);
-    tap_sums odd_lanes(length);
+    alignas(32) Sum row[longest];
+    tap_sums odd_lanes(row, length);
     odd_lanes.deal(line.from(stride), end - stride, lanes, 2 * stride);
     deal(line, end, lanes, 2 * stride);
-    add(odd_lanes);
+    add(row);
   }
 
   // Adds products in an order, up to its end or a closing bracket. Returns where it stopped.
@@ -193,9 +191,10 @@ class tap_sums {
   [[gnu::noipa]] const char* add_terms(const Line& line, const char* order) {
     for (; *order != '\0' && *order != ')'; order++) {
       if (*order == '(') {
-        tap_sums bracket(length);
+        alignas(32) Sum row[longest];
+        tap_sums bracket(row, length);
         order = bracket.add_terms(line, order + 1);
-        add(bracket);
+        add(row);
       } else if (*order != '+') {
         add_in_turn<fuses>(line.from(*order - '0'), 1);
       }
@@ -203,18 +202,9 @@ class tap_sums {
     return order;
   }
 
-  // Fills empty sums with the products of the first tap.
-  template <class T, class Tap>
-  [[gnu::noipa]] void start(const tap_line<T, Tap>& line) {
-    const element<T>* const samples = line.samples[0];
-    const Tap tap = line.tap(0);
-    update<places_of<Tap>>(
-        [=](Sum, ptrdiff_t i, int place) { return Sum(samples[i]) * tap_at<Sum>(tap, place); });
-    empty = false;
-  }
-
-  // Adds the products of so many taps, `stride` apart, one after the other.
-  template <bool Fused, int Taps, class T, class Tap>
+  // Adds the products of so many taps, `stride` apart, one after the other. A single one may open
+  // the sums.
+  template <bool Fused, int Taps, bool Opens = false, class T, class Tap>
   [[gnu::noipa]] void add_products(const tap_line<T, Tap>& line, ptrdiff_t stride) {
     const element<T>* samples[Taps];
     Tap taps[Taps];
@@ -226,7 +216,9 @@ class tap_sums {
       for (int k = 0; k < Taps; k++) {
         const Sum sample = Sum(samples[k][i]);
         const Sum tap = tap_at<Sum>(taps[k], place);
-        if constexpr (Fused) {
+        if constexpr (Opens) {
+          so_far = sample * tap;
+        } else if constexpr (Fused) {
           so_far = multiply_add(sample, tap, so_far);
         } else {
           so_far += sample * tap;
@@ -253,10 +245,9 @@ class tap_sums {
     for (; i < end; i++) sums[i] = rule(sums[i], i, i % Places);
   }
 
-  alignas(32) Sum own[longest];
-  element<Sum>* const sum = own;
+  element<Sum>* const sum;
   const ptrdiff_t length;
-  bool empty = true;
+  bool empty;
 };
 
 // The outputs of row y from `begin` up to `end`.
@@ -275,7 +266,8 @@ template <class Sum, class T, class Tap, layout pixels, class Add, class Rule>
     for (ptrdiff_t i = 0; i < length; i += cache_line / sizeof(T)) {
       filter.fetch_ahead(x + i, outputs.y);
     }
-    tap_sums<Sum> sums(length);
+    alignas(32) Sum row[longest];
+    tap_sums<Sum> sums(row, length);
     add(sums, filter.window_at(x, outputs.y));
     sums.template store<pixels, T>(filter.dst[outputs.y], x, rule);
   }
