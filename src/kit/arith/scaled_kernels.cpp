@@ -23,8 +23,8 @@ complex rounded<complex>(ruk_complex<double> z) {
   return {rounded<int16_t>(z.re), rounded<int16_t>(z.im)};
 }
 
-// Stores rule(src...), rounded half to even. Integers raise no floating-point exceptions, so the
-// caller sees none.
+// Stores rule(src...), rounded half to even. To the caller this is arithmetic on integers, which
+// raises no floating-point exceptions.
 template <class Rule, class T, class... S>
 void map_vector(int len, Rule rule, T* dst, const S*... src) {
   const auto rounded_rule = [=](S... x) { return rounded<T>(rule(x...)); };

@@ -83,7 +83,7 @@ ruk_status ruk_div_16u_c1_sfs(const uint16_t* src1, int src1Step, const uint16_t
     }
     if (least == 0) status = rukStsDivByZero;
   };
-  // Integers raise no floating-point exceptions, so the caller sees none.
+  // To the caller this is arithmetic on integers, which raises no floating-point exceptions.
   with_control({.set = exception_masks, .restored = exception_flags},
                [&] { each_row(roi.width, roi.height, row, quotients, dividends, divisors); });
   return status;
