@@ -29,17 +29,17 @@ void exchange(element<float>& a, element<float>& b) {
   b = kept;
 }
 
-// The minors without one column, and without each row in turn. They grow column by column from the
-// far side of the matrix, each by Laplace expansion along its newest column. No level fuses these
-// products: equal rows would no longer cancel.
-void minors_without_column(input_matrix a, int order, int left_out, float minors[]) {
-  const bool leftward = left_out < order / 2;
+// The cofactors of one column. Their minors grow column by column from the far side of the matrix,
+// each by Laplace expansion along its newest column. No level fuses these products: equal rows
+// would no longer cancel.
+void cofactors_of_column(input_matrix a, int order, int column, float cofactors[]) {
+  const bool leftward = column < order / 2;
   const unsigned all_rows = (1u << order) - 1;
   float minor_of[1 << largest_fixed_order];  // by the set of its rows, a bit for each
   minor_of[0] = 1;
   for (unsigned set = 1; set < all_rows; set++) {
     const int size = __builtin_popcount(set);
-    const int newest = skipping(left_out, leftward ? order - 1 - size : size - 1);
+    const int newest = skipping(column, leftward ? order - 1 - size : size - 1);
     int place = leftward ? 0 : size - 1;
     float sum = -0.0f;  // adds nothing, not even to a negative zero
     for (unsigned rest = set; rest != 0; rest &= rest - 1) {
@@ -48,20 +48,22 @@ void minors_without_column(input_matrix a, int order, int left_out, float minors
     }
     minor_of[set] = sum;
   }
-  for (int row = 0; row < order; row++) minors[row] = minor_of[all_rows ^ (1u << row)];
+  for (int row = 0; row < order; row++) {
+    cofactors[row] = with_sign(row + column, minor_of[all_rows ^ (1u << row)]);
+  }
 }
 
 ruk_status invert_by_cofactors(input_matrix a, output_matrix inverse, int order, float threshold) {
   float adjugate[largest_fixed_order][largest_fixed_order];
-  for (int i = 0; i < order; i++) {
-    minors_without_column(a, order, i, adjugate[i]);
-    for (int j = 0; j < order; j++) adjugate[i][j] = with_sign(i + j, adjugate[i][j]);
-  }
+  for (int i = 0; i < order; i++) cofactors_of_column(a, order, i, adjugate[i]);
   const float determinant = dot(0, a.down(0), adjugate[0], order);
   if (magnitude(determinant) < threshold) return rukStsSingularErr;
   const float reciprocal = 1 / determinant;
   for (int i = 0; i < order; i++) {
-    for (int j = 0; j < order; j++) inverse[i][j] = adjugate[i][j] * reciprocal;
+    for (int j = 0; j < order; j++) {
+      keep_scalar();
+      inverse[i][j] = adjugate[i][j] * reciprocal;
+    }
   }
   return rukStsNoErr;
 }
