@@ -379,6 +379,21 @@ TEST(kit_matrix, keeps_the_orders_of_sums_in_decompositions) {
   });
 }
 
+// Equal pivots and minors that vanish are the rule in every other matrix.
+TEST(kit_matrix, keeps_the_order_of_eliminations) {
+  at_every_level([](ruk_cpu_column cpu) {
+    dice roll;
+    digest results;
+    for (int i = 0; i < 220; i++) {
+      const int order = 7 + i % 11;
+      values a = random_values(roll, order * order);
+      if (i % 2) std::ranges::transform(a, a.begin(), roundf);
+      results.add(inverse_of(a));
+    }
+    EXPECT_EQ(results.value, cpu == ruk_cpu_avx2 ? 0x2d238549 : 0x2625b89c);
+  });
+}
+
 TEST(kit_matrix, checks_arguments_in_order) {
   at_every_level([](ruk_cpu_column) {
     const float a[9] = {};

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <limits>
 
+#include "kit/arith/float_register.h"
 #include "kit/core/level.h"
 #include "kit/matrix/dot.h"
 #include "kit/matrix/matrix.h"
@@ -119,135 +120,133 @@ ruk_status invert_by_pivots(input_matrix a, output_matrix inverse, int order, fl
   return rukStsNoErr;
 }
 
-// Up to this order a matrix is eliminated in rows of so many floats, over which loops have a fixed
-// length, and the minors without one row share the elimination of their first columns.
-constexpr int small_order = 16;
+floats magnitude(floats value) { return value > -value ? value : -value; }
 
-// Gaussian elimination, a column at a time. What it leaves of a determinant is last * product.
+// Whether a comparison holds, in any lane.
+bool any(bool holds) { return holds; }
+bool any(auto lanes) { return KIT_FLOATS(movmskps)(floats(lanes)) != 0; }
+
+// Gaussian elimination of a matrix of floats or, in registers, of one matrix in each lane.
+template <class Real>
 struct elimination {
-  element<float>* rows;
-  int width;  // of a row in memory
-  int order;
-  int next = 0;  // the row of the next pivot
-  int exchanges = 0;
-  float pivots = 1;      // their product
-  bool stopped = false;  // at a pivot below the threshold, which then stands in for the product
+  float threshold;
+  Real sign = Real{} + 1;      // of the exchanges
+  Real pivots = Real{} + 1;    // their product
+  Real smallest = Real{} + 1;  // pivot: once it is below the threshold, the matrix stays as it is
 
-  element<float>* row(ptrdiff_t i) const { return rows + i * width; }
-
-  [[gnu::noinline]] void load(input_matrix a, int columns, int without_row) {
-    for (int i = 0; i < order; i++) {
-      const input from = a[skipping(without_row, i)];
-      if (from.stride == float_size) {
-        std::memcpy(row(i), from.first, columns * float_size);
-      } else {
-        copy(from, row(i), columns);
+  // Eliminates the first column. The rows lie `width` elements apart.
+  [[gnu::noinline]] void step(element<Real>* top, ptrdiff_t width, int rows, int columns) {
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    Real largest = smallest < threshold ? infinity : magnitude(top[0]);
+    Real best = Real{};
+    for (int i = 1; i < rows; i++) {
+      const Real challenger = magnitude(top[i * width]);
+      best = challenger > largest ? float(i) : best;
+      largest = challenger > largest ? challenger : largest;
+    }
+    for (int i = 1; i < rows; i++) {
+      const auto here = best == float(i);
+      if (!any(here)) continue;
+      element<Real>* const row = top + i * width;
+      for (int j = 0; j < columns; j++) {
+        keep_scalar();
+        const Real upper = top[j];
+        const Real lower = row[j];
+        top[j] = here ? lower : upper;
+        row[j] = here ? upper : lower;
+      }
+    }
+    sign = best == 0 ? sign : -sign;
+    pivots *= top[0];
+    smallest = largest < smallest ? largest : smallest;
+    const auto stopped = smallest < threshold;
+    const Real reciprocal = 1 / top[0];
+    for (int i = 1; i < rows; i++) {
+      element<Real>* const row = top + i * width;
+      const Real factor = -(row[0] * reciprocal);
+      for (int j = 1; j < columns; j++) {
+        keep_scalar();
+        row[j] = stopped ? row[j] : multiply_add<Real>(top[j], factor, row[j]);
       }
     }
   }
 
-  void go_on_from(const elimination& other) {
-    next = other.next;
-    exchanges = other.exchanges;
-    pivots = other.pivots;
-    stopped = other.stopped;
-    std::memcpy(row(next), other.row(next), (order - next) * width * float_size);
+  // The determinant is the element that this returns, times the product.
+  [[gnu::noinline]] Real eliminate(element<Real>* top, ptrdiff_t width, int order) {
+    for (; order > 1 && any(smallest >= threshold); order--, top += width + 1) {
+      step(top, width, order, order);
+    }
+    return top[(order - 1) * (width + 1)];
   }
+  Real product() const { return sign * (smallest < threshold ? threshold : pivots); }
 
-  // Makes each row before `end` the one of a pivot, but for the last.
-  void eliminate(int without_column, int end, float threshold) {
-    const auto next_column =
-        width == small_order ? &elimination::step<small_order> : &elimination::step<0>;
-    while (next < min(end, order - 1) && !stopped) {
-      (this->*next_column)(skipping(without_column, next), threshold);
-    }
-  }
-
-  float last(int without_column) const {
-    return row(order - 1)[skipping(without_column, order - 1)];
-  }
-  float product() const { return with_sign(exchanges, pivots); }
-
- private:
-  // Eliminates a column. Width is that of the rows, or 0 if it is not fixed.
-  template <int Width>
-  [[gnu::noinline]] void step(int column, float threshold) {
-    const int length = Width > 0 ? Width : width;
-    element<float>* const end = row(order);
-    element<float>* const top = row(next++);
-    element<float>* best = top;
-    float largest = magnitude(top[column]);
-    for (element<float>* other = top + length; other < end; other += length) {
-      const float challenger = magnitude(other[column]);
-      if (challenger > largest) {
-        largest = challenger;
-        best = other;
-        keep_scalar();  // with a jump: a conditional move would wait for the one before it
-      }
-    }
-    if (best != top) {
-#pragma GCC ivdep
-#pragma GCC unroll 1
-      for (int j = 0; j < length; j++) {
-        if (Width == 0) keep_scalar();
-        exchange(top[j], best[j]);
-      }
-      exchanges++;
-    }
-    const float pivot = top[column];
-    stopped = magnitude(pivot) < threshold;
-    pivots = stopped ? threshold : pivots * pivot;
-    if (stopped) return;
-    const float reciprocal = 1 / pivot;
-    for (element<float>* other = top + length; other < end; other += length) {
-      const float factor = -(other[column] * reciprocal);
-#pragma GCC ivdep
-#pragma GCC unroll 1
-      for (int j = 0; j < length; j++) {
-        if (Width == 0) keep_scalar();
-        other[j] = multiply_add<float>(top[j], factor, other[j]);
-      }
-    }
+  // A minor that vanishes counts as the threshold, so the zeros of an inverse come out as tiny
+  // values.
+  Real minor(element<Real>* top, ptrdiff_t width, int order) {
+    const Real last = eliminate(top, width, order);
+    return magnitude(last) > threshold ? last * product() : threshold;
   }
 };
 
-// A minor that vanishes counts as the threshold, so the zeros of an inverse come out as tiny
-// values.
-float minor_of(const elimination& rest, int without_column, float threshold) {
-  const float last = rest.last(without_column);
-  return magnitude(last) > threshold ? last * rest.product() : threshold;
+void invert_by_minors(input_matrix a, output_matrix inverse, int order, output_matrix work,
+                      float threshold, float reciprocal) {
+  for (int i = 0; i < order; i++) {
+    for (int j = 0; j < order; j++) {
+      for (int row = 0; row < order - 1; row++) {
+        for (int column = 0; column < order - 1; column++) {
+          work[row][column] = a[skipping(i, row)][skipping(j, column)];
+        }
+      }
+      const float minor = elimination<float>{threshold}.minor(work.first, order, order - 1);
+      inverse[j][i] = with_sign(i + j, minor * reciprocal);
+    }
+  }
+}
+
+// Up to this order there is room for a matrix in each lane.
+constexpr int largest_small_order = 16;
+
+// The same, faster. Each lane leaves out a row of its own, and the minors without that row share
+// the elimination of their first columns.
+void invert_by_minors_in_lanes(input_matrix a, output_matrix inverse, int order, float threshold,
+                               float reciprocal) {
+  floats shared[largest_small_order * largest_small_order];
+  floats work[largest_small_order * largest_small_order];
+  for (int i = 0; i < order; i += register_lanes) {
+    for (int row = 0; row < order - 1; row++) {
+      for (int column = 0; column < order; column++) {
+        for (int lane = 0; lane < register_lanes; lane++) {
+          shared[row * order + column][lane] = a[skipping(i + lane, row)][column];
+        }
+      }
+    }
+    elimination<floats> first_columns = {threshold};
+    for (int j = 0; j < order; j++) {
+      const int done = min(j, order - 2);
+      const int rows = order - 1 - done;
+      floats* const left = shared + done * (order + 1);
+      // Column j is left out: the first of those that are still there, or at the end the last.
+      std::memcpy(work, left + (j == done), rows * order * sizeof(floats));
+      const floats minor = elimination(first_columns).minor(work, order, rows);
+      for (int lane = 0; lane < min(register_lanes, order - i); lane++) {
+        inverse[j][i + lane] = with_sign(i + j + lane, minor[lane] * reciprocal);
+      }
+      if (rows > 1) first_columns.step(left, order, rows, rows + 1);
+    }
+  }
 }
 
 ruk_status invert_by_elimination(input_matrix a, output_matrix inverse, int order,
-                                 element<float>* work, float threshold) {
-  alignas(32) float room[2][small_order * small_order];
-  const bool shares = order > 2 && order <= small_order;
-  const int width = shares ? small_order : order;
-  if (shares) {
-    std::memset(room, 0, sizeof room);
-    work = room[0];
-  }
-  elimination whole = {work, width, order};
-  whole.load(a, order, order);
-  whole.eliminate(order, order, threshold);
-  const float determinant = whole.last(order) * whole.product();
-  if (whole.stopped || magnitude(determinant) <= threshold) return rukStsSingularErr;
-
-  const float reciprocal = 1 / determinant;
-  for (int i = 0; i < order; i++) {
-    elimination shared = {room[1], width, order - 1};
-    if (shares) shared.load(a, order, i);
-    for (int j = 0; j < order; j++) {
-      elimination rest = {work, width, order - 1};
-      if (shares) {
-        rest.go_on_from(shared);
-        shared.eliminate(order, j + 1, threshold);
-      } else {
-        rest.load(a, order, i);
-      }
-      rest.eliminate(j, order, threshold);
-      inverse[j][i] = with_sign(i + j, minor_of(rest, j, threshold) * reciprocal);
-    }
+                                 output_matrix work, float threshold) {
+  for (int i = 0; i < order; i++) copy(a[i], work[i], order);
+  elimination<float> whole = {threshold};
+  const float last = whole.eliminate(work.first, order, order);
+  const float determinant = last * whole.product();
+  if (whole.smallest < threshold || magnitude(determinant) <= threshold) return rukStsSingularErr;
+  if (order > largest_fixed_order && order <= largest_small_order) {
+    invert_by_minors_in_lanes(a, inverse, order, threshold, 1 / determinant);
+  } else {
+    invert_by_minors(a, inverse, order, work, threshold, 1 / determinant);
   }
   return rukStsNoErr;
 }
@@ -269,7 +268,7 @@ ruk_status ruk_matrix_invert_32f(const float* src, int srcRowStride, int srcElem
     return rukStsNoErr;
   }
   if (!is_fixed_square(order, order)) {
-    return invert_by_elimination(a, inverse, order, work.first, threshold);
+    return invert_by_elimination(a, inverse, order, work, threshold);
   }
   // Pivots and core are tested one by one, so this way also refuses some badly scaled matrices.
   if (order > core_order && !is_baseline && are_contiguous(a, inverse)) {
