@@ -1,4 +1,4 @@
-// A register of floats, for the estimates, over which the compiler vectorises no loop. It takes the
+// A register of floats, where the compiler vectorises no loop, as over the estimates. It takes the
 // operators of the language lane by lane, so that one rule serves a register and a single float.
 #pragma once
 

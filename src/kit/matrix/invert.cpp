@@ -61,10 +61,7 @@ ruk_status invert_by_cofactors(input_matrix a, output_matrix inverse, int order,
   if (magnitude(determinant) < threshold) return rukStsSingularErr;
   const float reciprocal = 1 / determinant;
   for (int i = 0; i < order; i++) {
-    for (int j = 0; j < order; j++) {
-      keep_scalar();
-      inverse[i][j] = adjugate[i][j] * reciprocal;
-    }
+    for (int j = 0; j < order; j++) inverse[i][j] = adjugate[i][j] * reciprocal;
   }
   return rukStsNoErr;
 }
@@ -136,7 +133,7 @@ struct elimination {
 
   // Eliminates the first column. The rows lie `width` elements apart.
   [[gnu::noinline]] void step(element<Real>* top, ptrdiff_t width, int rows, int columns) {
-    constexpr float infinity = std::numeric_limits<float>::infinity();
+    constexpr float infinity = std::numeric_limits<float>::infinity();  // no pivot exceeds it
     Real largest = smallest < threshold ? infinity : magnitude(top[0]);
     Real best = Real{};
     for (int i = 1; i < rows; i++) {
@@ -227,7 +224,8 @@ void invert_by_minors_in_lanes(input_matrix a, output_matrix inverse, int order,
       floats* const left = shared + done * (order + 1);
       // Column j is left out: the first of those that are still there, or at the end the last.
       std::memcpy(work, left + (j == done), rows * order * sizeof(floats));
-      const floats minor = elimination(first_columns).minor(work, order, rows);
+      elimination<floats> rest = first_columns;
+      const floats minor = rest.minor(work, order, rows);
       for (int lane = 0; lane < min(register_lanes, order - i); lane++) {
         inverse[j][i + lane] = with_sign(i + j + lane, minor[lane] * reciprocal);
       }
