@@ -1,5 +1,5 @@
-// A register of floats, where the compiler vectorises no loop, as over the estimates. It takes the
-// operators of the language lane by lane, so that one rule serves a register and a single float.
+// A register of floats, for loops that the compiler does not vectorise. It takes the operators of
+// the language lane by lane, so that one rule serves a register and a single float.
 #pragma once
 
 #include <xmmintrin.h>
