@@ -180,6 +180,8 @@ struct plain_deghost {
     EXPECT_GT(std::ranges::max(luma.samples), 100);
     expect_planes(made, [&](int channel, int x, int y) {
       const int o = (channel == 0 ? other.y : channel == 1 ? other.u : other.v)(x, y);
+      // An odd last column or row belongs to no block.
+      if (channel == 0 && (x / 2 == other.u.width || y / 2 == other.u.height)) return o;
       const int m = yuv_sample(channel, x, y, [&](int i, int j) { return matched(i, j); });
       const int share = channel > 0 ? chroma(x, y) : block_mean(0, 0, [&](int i, int j) {
         return luma((x + i) / 2, (y + j) / 2);
@@ -218,7 +220,7 @@ qz_lx_deghost_params without_tables(dice& roll, const qz_lx_deghost_config& sett
 TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
   dice roll;
   const qz_lx_hdr_config config = default_config();
-  for (const ruk_size size : {ruk_size{2, 2}, {162, 200}, {2082, 6}}) {
+  for (const ruk_size size : {ruk_size{2, 2}, {163, 201}, {2082, 6}}) {
     for (const qz_lx_deghost_config& settings : config.deghost_configs) {
       const test_frame reference = planar(roll, size), other = planar(roll, size);
       paint_patches(roll, reference, other);
@@ -279,9 +281,9 @@ qz_lx_deghost_params for_a_dark_reference(dice& roll) {
   return params;
 }
 
-// A nearly black reference has noise and no colour, where the brighter frame shows one. Only what
-// moved into that or out of it is a ghost, even if nothing else has its luma, and where the noise
-// of that luma is less.
+// A nearly black reference has noise and no colour, where the brighter frame shows one, with lumas
+// at its edge that occur nowhere else. Only what moved into that or out of it is a ghost, even if
+// nothing else has its luma, and where the noise of that luma is less.
 TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   dice roll;
   const ruk_size size = {160, 160};
@@ -292,10 +294,12 @@ TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   }
   for (int y = 0; y < size.height; y += 2) {
     for (int x = 0; x < size.width; x += 2) {
-      fill_plane(luma_of(reference).region(x, y, 2, 2), roll.between(0, 1) ? 3 : 7);
+      const int luma = roll.between(0, 1) ? 3 : 7;
+      fill_plane(luma_of(reference).region(x, y, 2, 2), y < 10 ? luma + 10 : luma);
     }
   }
   fill_plane(luma_of(other), 70);
+  fill_plane(luma_of(other).band(0, 10), 210);
   fill_plane(luma_of(other).region(20, 60, 40, 40), 200);
   fill_plane(luma_of(reference).region(100, 60, 40, 40), 8);
   fill_plane(luma_of(reference).band(120, 160), 12);
@@ -323,11 +327,15 @@ TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
   dice roll;
   const ruk_size size = {160, 160};
   const qz_lx_deghost_params params = for_a_dark_reference(roll);
-  for (const bool at_top : {true, false}) {
+  for (const int side : {0, 1, 2, 3}) {
     const test_frame reference = planar(roll, size), other = planar(roll, size);
+    const auto strip = [&](const test_frame& frame, int depth) {
+      const int first = side % 2 * (160 - depth);
+      return side < 2 ? luma_of(frame).region(0, first, 160, depth)
+                      : luma_of(frame).region(first, 0, depth, 160);
+    };
     const auto fill = [&](const test_frame& frame, int depth, int luma) {
-      const ruk_size strip = at_top ? ruk_size{160, depth} : ruk_size{depth, 160};
-      fill_plane(luma_of(frame).region(0, 0, strip.width, strip.height), luma);
+      fill_plane(strip(frame, depth), luma);
     };
     for (const int channel : {1, 2}) {
       fill_plane(planes_of(reference)[channel], 128);
@@ -338,10 +346,10 @@ TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
     fill(reference, 40, 10);
     fill(other, 40, 140);
     fill(other, 6, 0);
-    fill_plane(luma_of(other).region(20, 20, 20, 20), 200);
+    fill_plane(strip(other, 40).region(10, 10, 20, 20), 200);
     const test_frame made = planar(roll, size);
     qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
-    EXPECT_LT(luma_of(made)[30][30], 150) << at_top;
+    EXPECT_LT(strip(made, 40)[20][20], 150) << side;
   }
 }
 

@@ -98,8 +98,10 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
 
   const int limit = usual_difference(all);
   for (int luma = 0; luma < nearly_black; luma++) {
-    // If only one thing has that luma, all of its blocks may have moved.
-    const int difference = std::min(usual_difference(by_luma[luma]), limit);
+    // If only one thing has that luma, all of its blocks may have moved. If no sample has it, those
+    // of the others speak for it.
+    const auto& counts = by_luma[luma] == difference_counts{} ? all : by_luma[luma];
+    const int difference = std::min(usual_difference(counts), limit);
     noise.luma[luma] =
         std::clamp(difference - tolerated, 0, doubt_about(params.luts[1], luma, few));
   }
