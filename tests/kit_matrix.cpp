@@ -1,6 +1,7 @@
 // Inversion, least squares and products of small matrices.
 #include <algorithm>
 #include <bit>
+#include <cfenv>
 #include <cmath>
 
 #include "kit_test.h"
@@ -154,7 +155,9 @@ values inverse_of(const values& a, int spacing = 1) {
   const values before(a.size(), 7);
   const operand inverse(before, order, spacing);
   const operand buffer(values(order * (order + 1)), 1);
+  std::feclearexcept(FE_DIVBYZERO);
   const ruk_status status = invert(operand(a, order, spacing), buffer, inverse, order);
+  EXPECT_FALSE(std::fetestexcept(FE_DIVBYZERO));  // would stop a host that traps it
   if (status == rukStsNoErr) return inverse.read();
   EXPECT_EQ(status, rukStsSingularErr);
   EXPECT_TRUE(order == 5 || order == 6 || inverse.read() == before);

@@ -127,14 +127,16 @@ bool any(auto lanes) { return KIT_FLOATS(movmskps)(floats(lanes)) != 0; }
 template <class Real>
 struct elimination {
   float threshold;
-  Real sign = Real{} + 1;      // of the exchanges
-  Real pivots = Real{} + 1;    // their product
-  Real smallest = Real{} + 1;  // pivot: once it is below the threshold, the matrix stays as it is
+  Real sign = Real{} + 1;    // of the exchanges
+  Real pivots = Real{} + 1;  // their product
+  // A pivot was below the threshold: from then on the matrix stays as it is.
+  decltype(Real{} < Real{}) has_stopped = {};
 
   // Eliminates the first column. The rows lie `width` elements apart.
   [[gnu::noinline]] void step(element<Real>* top, ptrdiff_t width, int rows, int columns) {
-    constexpr float infinity = std::numeric_limits<float>::infinity();  // no pivot exceeds it
-    Real largest = smallest < threshold ? infinity : magnitude(top[0]);
+    // As a pivot, infinity is exchanged for no other, and takes nothing off the rows.
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    Real largest = has_stopped ? infinity : magnitude(top[0]);
     Real best = Real{};
     for (int i = 1; i < rows; i++) {
       const Real challenger = magnitude(top[i * width]);
@@ -155,30 +157,31 @@ struct elimination {
     }
     sign = best == 0 ? sign : -sign;
     pivots *= top[0];
-    smallest = largest < smallest ? largest : smallest;
-    const auto stopped = smallest < threshold;
-    const Real reciprocal = 1 / top[0];
+    has_stopped |= largest < threshold;
+    Real pivot = has_stopped ? infinity : top[0];
+    asm("" : "+x"(pivot));  // or the compiler chooses after the division, which may be by 0
+    const Real reciprocal = 1 / pivot;
     for (int i = 1; i < rows; i++) {
       element<Real>* const row = top + i * width;
       const Real factor = -(row[0] * reciprocal);
       for (int j = 1; j < columns; j++) {
         keep_scalar();
-        row[j] = stopped ? row[j] : multiply_add<Real>(top[j], factor, row[j]);
+        row[j] = multiply_add<Real>(top[j], factor, row[j]);
       }
     }
   }
 
   // The determinant is the element that this returns, times the product.
   [[gnu::noinline]] Real eliminate(element<Real>* top, ptrdiff_t width, int order) {
-    for (; order > 1 && any(smallest >= threshold); order--, top += width + 1) {
+    for (; order > 1 && any(!has_stopped); order--, top += width + 1) {
       step(top, width, order, order);
     }
     return top[(order - 1) * (width + 1)];
   }
-  Real product() const { return sign * (smallest < threshold ? threshold : pivots); }
+  Real product() const { return sign * (has_stopped ? threshold : pivots); }
 
   // A minor that vanishes counts as the threshold, so the zeros of an inverse come out as tiny
-  // values.
+  // values, unless its determinant is tiny, too.
   Real minor(element<Real>* top, ptrdiff_t width, int order) {
     const Real last = eliminate(top, width, order);
     return magnitude(last) > threshold ? last * product() : threshold;
@@ -203,8 +206,8 @@ void invert_by_minors(input_matrix a, output_matrix inverse, int order, output_m
 // Up to this order there is room for a matrix in each lane.
 constexpr int largest_small_order = 16;
 
-// The same, faster. Each lane leaves out a row of its own, and the minors without that row share
-// the elimination of their first columns.
+// The same, faster. Each lane leaves out one row, surplus lanes the last, and the minors without
+// that row share the elimination of their first columns.
 void invert_by_minors_in_lanes(input_matrix a, output_matrix inverse, int order, float threshold,
                                float reciprocal) {
   floats shared[largest_small_order * largest_small_order];
@@ -240,7 +243,7 @@ ruk_status invert_by_elimination(input_matrix a, output_matrix inverse, int orde
   elimination<float> whole = {threshold};
   const float last = whole.eliminate(work.first, order, order);
   const float determinant = last * whole.product();
-  if (whole.smallest < threshold || magnitude(determinant) <= threshold) return rukStsSingularErr;
+  if (whole.has_stopped || magnitude(determinant) <= threshold) return rukStsSingularErr;
   if (order > largest_fixed_order && order <= largest_small_order) {
     invert_by_minors_in_lanes(a, inverse, order, threshold, 1 / determinant);
   } else {
