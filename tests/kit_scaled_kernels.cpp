@@ -69,7 +69,6 @@ template <class T>
 void follows(auto rule, void (*kernel)(const T*, T, T*, int, int), T value) {
   check<T, T, T>([=](T x, T, int scale) { return rule(value, x, scale); },
                  [=](const T* src, const T*, T* dst, int len, int scale) {
-                   std::fesetround(FE_TONEAREST);  // or its reciprocal would miss more ties
                    kernel(src, value, dst, len, scale);
                  });
 }
@@ -203,6 +202,7 @@ TEST(kit_scaled_kernels, raise_no_floating_point_exceptions) {
     std::feclearexcept(FE_ALL_EXCEPT);
     feenableexcept(FE_INVALID | FE_DIVBYZERO);
     ruk_div_c_rev_16u_kernel(zeros.data(), 7, quotients.data(), len);
+    ruk_div_c_16s_sfs_kernel(negative.data(), 0, signed_quotients.data(), len, 0);
     ruk_div_16s_sfs_kernel(signed_zeros.data(), negative.data(), signed_quotients.data(), len, 0);
     ruk_div_16u_c1_sfs(zeros.data(), 0, sevens.data(), 0, quotients.data(), 0, {len, 1}, 0);
     fedisableexcept(FE_ALL_EXCEPT);

@@ -97,8 +97,8 @@ ruk_status divide(const complex* divisor, const complex* dividend, complex* dst,
 
 template <class T>
 void divide_by(const T* src, T value, T* dst, int len, int scale) {
-  const float factor = factor_of(scale) / value;
-  const auto rule = [=](T x) { return x * factor; };
+  const float factor = factor_of(scale);
+  const auto rule = [=](T x) { return x * (factor / value); };
   map_vector(len, rule, dst, src);
 }
 
