@@ -1,6 +1,7 @@
 // Both compositions on the stand-in for the image processing unit, as a host runs them.
 #include <thread>
 
+#include "failing_allocation.h"
 #include "fake_unit.h"
 #include "hdr_call.h"
 #include "measures.h"
@@ -307,6 +308,22 @@ TEST_P(faulty_unit, ull_tells_whichever_call_fails_and_then_composes_again) {
         fails_in(unit, [&] { status = ops.unload_extensions(host.context); });
     EXPECT_EQ(status, keeps_firmware ? QZ_LX_ERR_INTERNAL : QZ_LX_ERR_NONE);
   });
+}
+
+TEST(ull_on_the_unit, keeps_no_extensions_after_it_had_no_memory_for_them) {
+  bool has_failed = true;
+  for (int index = 0; has_failed; index++) {
+    fake_unit unit;
+    qz_lx_context* context;
+    ops.init(&context, &unit.api, &host_log, &unit.memory);
+    {
+      const failing_allocation failure(index, failing_allocation::of_any_kind);
+      has_failed = ops.load_extensions(context) != QZ_LX_ERR_NONE;
+    }
+    if (!has_failed) ops.unload_extensions(context);
+    ops.uninit(context);
+  }
+  take_host_lines();
 }
 
 TEST(ull_on_the_unit, needs_a_unit_its_extensions_and_frames_of_its_size) {

@@ -31,7 +31,9 @@ qz_lx_err qz_lx_load_extensions(qz_lx_context* ctx) {
   // A host may lack this firmware and still compose on the other targets: that is no failure.
   constexpr qz_lx_err stopped = QZ_LX_ERR_NONE;
   for (const auto& [id, slot, args, title, name] : list_of(*ctx->extensions)) {
-    LX_CHECK(args.allocate(*ctx), QZ_LX_ERR_INTERNAL, QZ_LX_FW_INIT, "Failed to allocate fw args!");
+    const bool has_memory = args.allocate(*ctx);
+    if (!has_memory) qz_lx_unload_extensions(ctx);  // after a failure the host need not
+    LX_CHECK(has_memory, QZ_LX_ERR_INTERNAL, QZ_LX_FW_INIT, "Failed to allocate fw args!");
     LX_CHECK(slot.open(*ctx->acc, id), stopped, QZ_LX_FW_INIT, "Failed to open firmware!");
     LX_CHECK(slot.load_extension() == 0, stopped, QZ_LX_FW_INIT, "Failed to load firmware!");
     LX_LOG(TRACE, QZ_LX_FW_INIT, "%s acc fw handle(%d)", title, slot.handle());
