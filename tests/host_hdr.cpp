@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -239,7 +240,7 @@ TEST_F(hdr, falls_back_with_the_record_of_the_middle_frame_where_that_fits) {
 
 TEST_P(hdr_picture, makes_whole_pictures_of_any_size) {
   for (const auto& [width, height] :
-       {std::pair{322, 240}, {336, 528}, {336, 240}, {1080, 200}, {321, 243}}) {
+       {std::pair{322, 240}, {336, 528}, {336, 240}, {1080, 200}, {321, 243}, {320, 243}}) {
     SCOPED_TRACE(testing::Message() << width << " x " << height);
     const std::array<scene::shot, 3> shots = still(scene::bracket(width, height));
     const picture result = composed(shots);
@@ -291,6 +292,16 @@ TEST_F(hdr_reference, is_close_to_version_1) {
   }
 }
 
+TEST_F(hdr_reference, takes_the_noise_of_a_dim_scene_for_no_motion) {
+  std::array<scene::shot, 3> shots = scene::bracket(640, 480);
+  for (scene::shot& shot : shots) {
+    shot.ev -= 2;
+    shot.noise.photon = 0.03;
+  }
+  const scene::area flat = scene::landmarks_of(640, 480).flat;
+  EXPECT_LT(noise(composed(shots), flat), noise(scene::draw(shots[1]), flat));
+}
+
 TEST_F(hdr_reference, composes_a_burst_that_is_perfectly_still) {
   const scene::shot shot = scene::bracket(320, 240)[1];
   const picture result = composed({shot, shot, shot});
@@ -315,14 +326,19 @@ TEST_F(hdr_reference, falls_back_to_the_middle_frame_and_succeeds) {
   shake(shaky[0]);
   shake(shaky[2]);
   unequal[2].height = 238;
-  for (const auto& shots : {shaky, unequal, scene::bracket(64, 48), scene::bracket(2, 2)}) {
+  const std::pair<std::array<scene::shot, 3>, scene::area> cases[] = {
+      {shaky, {0, 0, 320, 240}},
+      {shaky, {10, 0, 300, 240}},
+      {unequal, {0, 0, 320, 238}},
+      {scene::bracket(64, 48), {0, 0, 64, 48}},
+      {scene::bracket(2, 2), {0, 0, 2, 2}}};
+  for (const auto& [shots, part] : cases) {
     hdr_call call(shots);
-    call.output = picture(shots[2].width, shots[2].height);
     const picture middle = call.inputs[1];
+    call.output = picture(part.width, part.height, middle.stride);
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
     EXPECT_EQ(std::ranges::count(take_log(), "[I][QZ_LX_HDR_V2::] HDR fallback!"), 1);
-    EXPECT_TRUE(pixels_of(call.output) ==
-                pixels_of(middle, {0, 0, shots[2].width, shots[2].height}));
+    EXPECT_TRUE(pixels_of(call.output) == pixels_of(middle, part));
   }
 }
 
@@ -404,6 +420,12 @@ TEST_F(hdr, refuses_a_wrong_call_and_writes_nothing) {
       {[](auto& a) { a.output.height = -8; }, "Invalid input args."},
       {[](auto& a) { a.inputs[0].height++; }, "Invalid input args."},
       {[](auto& a) { a.input_pvs[2].format = qz_frame_format_yuy2; }, "Invalid input args."},
+      {[](auto& a) {
+         for (qz_frame* it : {&a.output_pv, &a.input_pvs[0], &a.input_pvs[1], &a.input_pvs[2]}) {
+           it->height = 1;
+         }
+       },
+       "Invalid input args."},
   };
   const hdr_call before(scene::bracket(16, 8));
   hdr_call call = before;
@@ -479,7 +501,18 @@ TEST(operations_table, holds_the_exports_and_the_calls_for_images) {
   std::memset(images[0]->plane0, 77, images[0]->size);
   EXPECT_EQ(ops.planar_image_convert(images[0], images[1]), 0);
   EXPECT_EQ(ops.scale_frame(images[1], images[2], qz_lx_scale_interp_bilinear, 0), 0);
-  EXPECT_EQ(static_cast<uint8_t*>(images[2]->plane0)[3], 77);
+  uint8_t* const scaled = static_cast<uint8_t*>(images[2]->plane0);
+  EXPECT_EQ(scaled[3], 77);
+
+  uint8_t* const source = static_cast<uint8_t*>(images[1]->plane0);
+  for (int i = 0; i < 8 * images[1]->stride; i++) source[i] = uint8_t(7 * i * i);
+  const auto scaled_in = [&](int rounding_mode) {
+    std::fesetround(rounding_mode);
+    EXPECT_EQ(ops.scale_frame(images[1], images[2], qz_lx_scale_interp_bicubic, 0), 0);
+    std::fesetround(FE_TONEAREST);
+    return std::vector(scaled, scaled + 4 * images[2]->stride);
+  };
+  EXPECT_TRUE(scaled_in(FE_UPWARD) == scaled_in(FE_TONEAREST));
   for (qz_lx_planar_image* image : images) ops.planar_image_free(image);
 }
 

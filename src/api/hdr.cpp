@@ -114,7 +114,8 @@ bool hdr_validate_inputs(const qz_lx_hdr_instance* instance, const qz_frame* out
   if (!is_nv12(*output) || !is_nv12(*output_pv)) return false;
   LX_LOG(TRACE, checks, "HDR handle (%p) for %d input frames.", instance, count);
   trace_outputs(checks, *output, *output_pv);
-  bool whole = holds_its_pixels(*output) && holds_its_pixels(*output_pv);
+  const bool has_chroma = output_pv->width > 1 && output_pv->height > 1;
+  bool whole = has_chroma && holds_its_pixels(*output) && holds_its_pixels(*output_pv);
   for (int i = 0; i < count; i++) {
     trace_input(checks, i, inputs[i], input_pvs[i]);
     if (!is_nv12(inputs[i]) || !covers_output(i, inputs[i], *output)) return false;
