@@ -204,13 +204,17 @@ void write_jpeg(const std::string& path, const picture& pixels, int quality,
   std::error_code ignored;
   fs::path target = path, draft;
   try {
-    // Renaming must not replace a device or a link.
-    if (fs::exists(path, ignored)) {
-      if (!fs::is_regular_file(path)) throw std::runtime_error("not an ordinary file");
+    // Renaming must replace neither a device or a link nor a protected file.
+    const fs::file_status old = fs::status(path, ignored);
+    if (fs::exists(old)) {
+      if (!fs::is_regular_file(old)) throw std::runtime_error("not an ordinary file");
       target = fs::canonical(path);
+      if (access(target.c_str(), W_OK) != 0) fail_with_errno();
     }
     draft = target.parent_path() / (".lx-" + std::to_string(getpid()) + ".part");
-    encode(open_file(draft, "wbx"), pixels, quality, metadata);
+    file opened = open_file(draft, "wbx");
+    if (fs::exists(old)) fs::permissions(draft, old.permissions());
+    encode(std::move(opened), pixels, quality, metadata);
     if (std::rename(draft.c_str(), target.c_str()) != 0) fail_with_errno();
   } catch (const std::exception& error) {
     fs::remove(draft, ignored);

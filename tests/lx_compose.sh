@@ -87,6 +87,18 @@ expect 0 "382 x 286, $composed" '' hdr odd_dark.jpg odd_middle.jpg odd_bright.jp
 } >start
 head -c 70 out/o.jpg | cmp - start || fail "other metadata"
 
+# A file that is replaced keeps its links and who may read it. One that may not be written stays.
+cp middle.jpg old.jpg
+chmod 600 old.jpg
+ln -s old.jpg link_to_old.jpg
+last='hdr dark.jpg middle.jpg bright.jpg -o link_to_old.jpg'
+"$compose" hdr dark.jpg middle.jpg bright.jpg -o link_to_old.jpg >stdout 2>stderr || fail "no output"
+cmp old.jpg hdr.jpg || fail "another picture behind the link"
+[ "$(stat -c %a old.jpg)" = 600 ] || fail "other rights"
+chmod 400 old.jpg
+[ -w old.jpg ] || expect 1 '' 'cannot write old.jpg: Permission denied' \
+  hdr dark.jpg middle.jpg bright.jpg -o old.jpg
+
 # What cannot be aligned: one frame is left out, and with two the output is the middle frame, colour
 # or grey.
 for name in dark middle bright; do
@@ -99,7 +111,7 @@ done
 left_out='is left out, because it could not be aligned with still_middle.jpg'
 while read -r dark bright culprit; do
   expect 0 "352 x 288, $composed" "$culprit $left_out" \
-    hdr "$dark" still_middle.jpg "$bright" -o out/o.jpg
+    hdr "$bright" still_middle.jpg "$dark" -o out/o.jpg
   expect 0 "352 x 288, $composed" "an exposure $left_out" \
     hdr "$dark" still_middle.jpg "$bright" -t 4 -o out/o.jpg
 done <<END
@@ -110,12 +122,14 @@ END
 no_match='not composed, because the other exposures could not be aligned'
 expect 3 '' "$no_match: .*" \
   hdr still_dark.jpg moved_middle.jpg still_bright.jpg -t 4 -o out/o.jpg
-jpegtran -grayscale moved_middle.jpg >grey.jpg
+jpegtran -grayscale moved_middle.jpg >plain_grey.jpg
+with_metadata grey plain_grey.jpg grey.jpg
 for middle in moved_middle.jpg grey.jpg; do
   expect 3 '' "$no_match: out/o.jpg shows $middle alone" \
     hdr still_dark.jpg $middle still_bright.jpg -o out/o.jpg
   alike out/o.jpg $middle
 done
+! grep -q ICC_PROFILE out/o.jpg || fail "a grey profile for a picture in colour"
 cut_out 3x3+0+0 middle.jpg tiny.jpg
 expect 3 '' 'not composed, because the pictures are too small: .*' \
   hdr tiny.jpg tiny.jpg tiny.jpg -o out/o.jpg
