@@ -36,7 +36,10 @@ class dumps : public testing::Test {
     setenv("LOCPATH", parent.file("").c_str(), 1);
     std::setlocale(LC_NUMERIC, "comma");
   }
-  ~dumps() override { std::setlocale(LC_NUMERIC, "C"); }
+  ~dumps() override {
+    EXPECT_EQ(uselocale(nullptr), LC_GLOBAL_LOCALE);
+    std::setlocale(LC_NUMERIC, "C");
+  }
 
   void start_log(int frame_level) {
     qz_lx_log_config config;

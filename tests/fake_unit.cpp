@@ -89,7 +89,7 @@ fake_unit::program& fake_unit::loaded(uint32_t handle, std::optional<bool> as_ex
 // Like unmap, it lets go even where it reports a failure.
 int fake_unit::unload_firmware(uint32_t handle) {
   const program ending = loaded(handle);
-  EXPECT_FALSE(ending.is_running);
+  EXPECT_FALSE(ending.is_running || (ending.is_enabled && !planned));
   for (const range& block : ending.arguments) EXPECT_FALSE(mappings.contains(block.address));
   programs.erase(handle);
   return answer("unload_firmware", !ending.is_extension);

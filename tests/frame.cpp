@@ -9,6 +9,7 @@ TEST(frame, has_aligned_rows_and_room_for_its_planes) {
   } cases[] = {
       {1920, 1080, qz_frame_format_nv12, 1920, 1920 * 1620},
       {1030, 600, qz_frame_format_nv12, 1088, 1088 * 900},
+      {4096, 3, qz_frame_format_nv12, 4096, 18432},
       {1030, 600, qz_frame_format_yuv420, 1152, 1152 * 900},
       {129, 3, qz_frame_format_yuv420, 256, 1152},
       {65, 5, qz_frame_format_yuv444, 128, 128 * 15},

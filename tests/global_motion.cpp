@@ -119,14 +119,17 @@ TEST(global_motion, of_a_strong_zoom_or_turn_is_found) {
 }
 
 TEST(global_motion, is_found_in_a_strip) {
-  constexpr ruk_size strip = {2000, 96};
-  dice roll;
-  picture frame = draw_waves(roll, strip);
-  const qz_lx_motion truth = motion_of({.right = 50, .down = 2}, strip);
-  picture reference = draw_waves(roll, strip, {truth});
-  const auto found =
-      estimate(luma_of(reference.frame()), luma_of(frame.frame()), {}, search_depth(strip));
-  EXPECT_LT(corner_error(found.value(), truth, strip), 0.2);
+  const std::pair<ruk_size, scene::shake> cases[] = {{{2000, 96}, {.right = 50, .down = 2}},
+                                                     {{96, 2000}, {.right = 2, .down = 30}}};
+  for (const auto& [strip, shake] : cases) {
+    dice roll;
+    picture frame = draw_waves(roll, strip);
+    const qz_lx_motion truth = motion_of(shake, strip);
+    picture reference = draw_waves(roll, strip, {truth});
+    const auto found =
+        estimate(luma_of(reference.frame()), luma_of(frame.frame()), {}, search_depth(strip));
+    EXPECT_LT(corner_error(found.value(), truth, strip), 0.2) << strip.width;
+  }
 }
 
 TEST(global_motion, is_not_pulled_by_a_moving_tenth_of_the_picture) {

@@ -166,19 +166,21 @@ TEST(ull_version_2, keeps_the_luma_of_the_first_frame_at_a_low_gain) {
   EXPECT_TRUE(luma_at(8) == first && luma_at(-3) == first);
   EXPECT_FALSE(luma_at(12) == first);
   EXPECT_TRUE(was_logged("[I][QZ_LX_ULL_V2::] Blending strength is 0.498039"));
-  EXPECT_TRUE(luma_at(256) == luma_at(1e30f));
+  EXPECT_TRUE(luma_at(300) == luma_at(1e30f));
 }
 
 using change = std::function<void(ull_arguments&)>;
 
 TEST(ull_version_1, refuses_a_wrong_call_and_writes_nothing) {
   const std::string format = "Unsupported frame format. NV12 is the only acceptable format.";
+  const std::string larger = "Postview frame is larger than output frame.";
   const std::string mismatch = "Input and output sizes do not match.";
   const std::tuple<change, int, std::string> cases[] = {
       {[](auto& a) { a.inputs[1].format = 1; }, 32, format},
       {[](auto& a) { a.input_pvs[2].format = 5; }, 32, format},
       {[](auto& a) { a.output_pv.format = 3; }, 32, format},
-      {[](auto& a) { a.output_pv.width = 65; }, 32, "Postview frame is larger than output frame."},
+      {[](auto& a) { a.output_pv.width = 65; }, 32, larger},
+      {[](auto& a) { a.output_pv.height = 49; }, 32, larger},
       {[](auto& a) { a.inputs.clear(); }, 32, "Invalid input args."},
       {[](auto& a) { a.inputs[2].size--; }, 32, "Invalid input args."},
       {[](auto& a) { a.output.data = nullptr; }, 32, "Invalid input args."},

@@ -38,6 +38,10 @@ TEST_F(library, logs_to_the_host_without_a_configuration) {
 }
 
 TEST_F(library, reads_its_configuration) {
+  const auto open_files = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  const auto open_before = open_files();
   qz_lx_settings settings = settings_of(
       "log_dest=0\r\n"
       "dirname=/a folder/with=two\r\n"
@@ -64,6 +68,7 @@ TEST_F(library, reads_its_configuration) {
 
   EXPECT_TRUE(settings_of("timestamp=on\ntimestamp=\n").timestamp_flag);
   EXPECT_FALSE(settings_of("timestamp=on\ntimestamp=yes\n").timestamp_flag);
+  EXPECT_EQ(open_files(), open_before);
 }
 
 TEST_F(library, starts_and_ends) {

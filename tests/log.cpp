@@ -95,6 +95,10 @@ TEST_F(log, keeps_its_file_from_the_children_of_the_host_and_closes_it) {
   EXPECT_TRUE(is_open_in("$PPID") && !is_open_in("self"));
   qz_lx_log_uninit();
   EXPECT_FALSE(is_open_in("$PPID"));
+
+  ASSERT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_CONSOLE, config), 0);
+  qz_lx_log_uninit();
+  EXPECT_TRUE(std::filesystem::exists("/proc/self/fd/1"));  // the host's own
 }
 
 // A host may take a lock in its callback, and hold it around a call that logs.
@@ -116,9 +120,12 @@ TEST_F(log, lets_threads_meet_in_a_callback) {
 
 TEST_F(log, writes_timing_lines) {
   ASSERT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config), 0);
-  const auto consumed = [](qz_lx_time_stamp start, qz_lx_time_stamp end) {
+  const std::string now = qz_lx_log_get_timestamp().text;
+  const std::string month = " @ (" + now.substr(0, 4) + "-" + now.substr(4, 2) + "-";
+  const auto consumed = [&](qz_lx_time_stamp start, qz_lx_time_stamp end) {
     qz_lx_log_timing("stage", 3, 42, &end, &start);
     const std::string line = take_host_lines().at(0);
+    EXPECT_NE(line.find(month), line.npos) << line;
     EXPECT_EQ(line.back(), '\n');
     return line.substr(0, line.find(" @"));
   };

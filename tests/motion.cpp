@@ -25,6 +25,7 @@ TEST(motion, may_move_the_corners_within_a_band) {
       {1080, shift(0, -42.2), true},
       {1080, shift(0, 39.2), true},
       {1080, {{1, 0, 0, 0, 1, 0, 2e-5, 0, 1}}, true},
+      {1080, {{1, 0, 0, -0.022, 1.03, 0, 0, 0, 1}}, true},
       {1080, shift(NAN, 0), false},
   };
   for (const auto& [height, motion, exceeds] : cases) {

@@ -34,8 +34,8 @@ struct night_call {
     ull_arguments made = {output.frame(), output_pv.frame(), {}, {}, {}};
     for (example::picture& input : inputs) made.inputs.push_back(input.frame());
     for (example::picture& input : input_pvs) made.input_pvs.push_back(input.frame());
-    made.params.gain_a = gain;
-    made.params.gain_b = 1;
+    made.params.gain_a = gain / 2;
+    made.params.gain_b = 2;
     made.params.frames_to_ignore = ignored.empty() ? nullptr : ignored.data();
     return made;
   }

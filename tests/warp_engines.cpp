@@ -44,7 +44,8 @@ TEST(warp_coords, are_the_sources_of_the_nodes_and_the_bands_left_uncovered) {
   } cases[] = {{{}, {10, 10, 10, 10}, 2048 * 16, 1152 * 16},
                {shift(1 / 32.0, -20.5), {32, 10, 10, 14}, 2048 * 16 + 1, 1152 * 16 - 328},
                {shift(-3.5, 20.5), {10, 32, 16, 10}, 2048 * 16 - 56, 1152 * 16 + 328},
-               {{{1, 0, 0, 0, 1, 0, -1e-5, 0, 1}}, {10, 36, 10, 54}, 33369, 18773}};
+               {{{1, 0, 0, 0, 1, 0, -1e-5, 0, 1}}, {10, 36, 10, 54}, 33369, 18773},
+               {{{1, 0.01, 0, 0, 1, 0, 0, 0, 1}}, {10, 10, 10, 22}, 32942, 18432}};
   for (const auto& [motion, extents, last_x, last_y] : cases) {
     const owned_warp_descr it = nodes_of({1920, 1080}, motion);
     ASSERT_TRUE(it);
