@@ -4,7 +4,6 @@
 #include "bench.h"
 #include "ull/guided_filter.h"
 #include "util/owned_plane.h"
-#include "util/plane_ops.h"
 
 namespace {
 

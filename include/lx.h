@@ -36,8 +36,8 @@ extern "C" {
 
 // Statuses ----------------------------------------------------------------------------------------
 
-// Every failure also writes a line to the log that says what went wrong. ULL on the unit may pass
-// on what the host's `map` has returned: a status can be any 32-bit number.
+// As a rule a failure also writes a line to the log that says what went wrong. ULL on the unit may
+// pass on what the host's `map` has returned: a status can be any 32-bit number.
 #ifdef __cplusplus
 enum qz_lx_err : int32_t {
 #else
@@ -118,9 +118,9 @@ typedef enum qz_lx_scale_interp {
 
 // The host's services -----------------------------------------------------------------------------
 
-// The host's log. Each callback takes a line, and a null pointer. The line has no line feed, but
-// for timing lines and some refusals of frames, which end in one. A callback that is null has its
-// lines dropped or sent to another. Calls come from any thread, and several may come at once.
+// The host's log. Each callback takes a line, and a null pointer. Some lines end in a line feed. A
+// callback that is null has its lines dropped or sent to another. Calls come from any thread, and
+// several may come at once.
 typedef struct qz_lx_log_env {
   void (*debug)(const char* line, void* reserved);
   void (*error)(const char* line, void* reserved);
@@ -139,7 +139,7 @@ typedef struct qz_lx_log_env {
 // map, unmap, set_mapped_arg and load_extension, and of the unloading of an extension. A failed
 // unmap or unload is not repeated.
 typedef struct qz_lx_acc_api {
-  void* isp;  // the host's own; handed back to every call
+  void* isp;  // the host's own; handed back to every call but open_firmware
   void* (*open_firmware)(const char* name, uint32_t* size);
   int (*load_firmware)(void* isp, void* image, uint32_t size, uint32_t* handle);
   int (*unload_firmware)(void* isp, uint32_t handle);
@@ -152,7 +152,7 @@ typedef struct qz_lx_acc_api {
   void* reserved2;
   uint32_t isp_model;  // with the stepping, it chooses the names of the firmware
   uint32_t isp_stepping;
-  uint32_t fw_version_major;  // there are names only for version 2.1
+  uint32_t fw_version_major;  // for any but version 2.1 the names are null
   uint32_t fw_version_minor;
   int (*set_firmware_enabled)(void* isp, uint32_t handle, int enabled);
   int (*wait_extension)(void* isp, uint32_t handle);
@@ -245,9 +245,8 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //                          taken the stride and size of the middle frame.
 //                          But if only the post-view could not be scaled, `output` holds the
 //                          composition, and `output_pv` the post-view of the dark exposure.
-// QZ_LX_ERR_BAD_ARGUMENT   one of the rules above is broken; nothing is written.
-// QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views, or they have a side of 1; nothing is
-//                          written.
+// QZ_LX_ERR_BAD_ARGUMENT   a format, a size or the count breaks a rule above; nothing is written.
+// QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views; nothing is written.
 // QZ_LX_ERR_SIZE_MISMATCH  with a tuned level of 0, the middle frame and `output` differ in `size`.
 //
 // Version 2 reports its fallback only to the log, and returns QZ_LX_ERR_NONE. It also falls back
@@ -301,7 +300,7 @@ typedef struct qz_lx_runtime_params {
 // QZ_LX_TARGET_V2_REF  version 2: merges up to 10 frames with even sides, denoises luma and chroma
 //                      by what the merge has left, and enhances the contrast.
 //
-// Another target up to 6 is QZ_LX_ERR_BAD_ARGUMENT, and any other QZ_LX_ERR_INTERNAL.
+// Any other target is QZ_LX_ERR_BAD_ARGUMENT or QZ_LX_ERR_INTERNAL.
 LX_EXPORT qz_lx_err qz_lx_ull_init(qz_lx_ull_handle** out, qz_lx_context* ctx, int width,
                                    int height, const qz_lx_binary_data* tuning, int target);
 
@@ -315,11 +314,11 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 // `input_pvs`  a small NV12 copy of each, as wide and high as `output_pv`. Only the first is read,
 //              when the burst is passed by.
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. The second
-//              is not the larger; its sides are 2 or more.
+//              is not the larger.
 //
-// What has moved is taken from the first frame alone, and so is what a frame shows that is shifted
-// by more than 3.9% of a side. With a tuned level of 0 the burst is passed by: the outputs are
-// copies of the first frame and its post-view.
+// What the luma shows to have moved is taken from the first frame alone, and so is what a frame
+// shows that is shifted by more than 3.9% of a side. With a tuned level of 0 the burst is passed
+// by: the outputs are copies of the first frame and its post-view.
 //
 // QZ_LX_ERR_NONE  both outputs are written.
 // After any other status version 2 has passed the burst by, as far as the frames allow that.
@@ -328,7 +327,7 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 //                 which the log does not say; nothing is written. But with a tuned level of 0
 //                 `output` is, where only the post-views differ in `size`.
 // QZ_LX_ERR_INTERNAL, QZ_LX_ERR_PROCESSING  memory ran out, or the frames are too small: a side
-//                 below 64 pixels may be.
+//                 below 64 pixels may be, and one of 1 in `output_pv` is.
 // On the unit, QZ_LX_ERR_PROCESSING also means that firmware is missing or has failed, and a
 // failure of the host's `map` is passed on as it is.
 LX_EXPORT qz_lx_err qz_lx_ull_compose(qz_lx_ull_handle* handle, qz_frame* output,

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cfenv>
 #include <cmath>
-#include <limits>
 
 #include "kit_test.h"
 

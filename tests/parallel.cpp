@@ -6,7 +6,6 @@
 
 #include <atomic>
 #include <cstdlib>
-#include <numeric>
 #include <thread>
 #include <vector>
 

@@ -13,7 +13,7 @@ namespace {
 
 using text = char[1024];
 
-// What a value changes depends on the kind of its setting. One that does not parse changes nothing.
+// What a value changes depends on the kind of its setting. An invalid number changes nothing.
 void assign(bool& setting, const char* value) {
   setting = std::string_view(value).starts_with("on");
 }

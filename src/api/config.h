@@ -6,7 +6,7 @@
 struct qz_lx_settings {
   int32_t log_dest = QZ_LX_LOG_DEST_EXTERNAL;
   qz_lx_log_config log;
-  // Where the file is silent, these two stay as an earlier start of the library left them.
+  // Where the file is silent, these two stay as they are.
   bool timestamp_flag = qz_lx_get_timestamp_flag();
   uint32_t dump_mask = qz_lx_get_dump_mask();
 };

@@ -3,7 +3,7 @@
 //
 // An engine's life is create, init, any number of runs, uninit, destroy. A run is `process`, or
 // `process_start` and later `process_wait`; an engine on the processor does all its work in the
-// start. Creators check nothing. Uninit follows a failed init too.
+// start. Creators check nothing. Uninit also follows an init that failed or never came.
 #pragma once
 
 #include <new>

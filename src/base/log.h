@@ -33,9 +33,8 @@ struct qz_lx_log_config {
   const qz_lx_log_env* env = nullptr;
 };
 
-// Installs the one logger: 0, or -1 after a complaint on the standard error stream. An unknown
-// destination installs none, and all messages are dropped. Neither call may overlap another call
-// of the library.
+// Installs the one logger: 0, or -1 after a complaint. An unknown destination installs none, and
+// all messages are dropped. Neither call may overlap another call of the library.
 int qz_lx_log_init(int32_t destination, const qz_lx_log_config& config);
 void qz_lx_log_uninit();
 
@@ -97,7 +96,7 @@ inline constexpr log_source TQD_parser = {"TQD_parser"};
                     LX_TEXT(line), __VA_ARGS__)
 #define LX_TEXT(number) #number
 
-// Writes text as it stands, without level, module or line feed.
+// Writes information without a level, module or line feed.
 int qz_lx_log_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // 0 and empty without a logger.

@@ -11,7 +11,7 @@
 void qz_lx_alloc_plane(void** data, int width, int height, int element_size, int* step);
 void qz_lx_free_plane(void* data);
 
-// A buffer for the image processing unit: from the host, when it offers one together with its
-// memory, otherwise from the heap. To be freed with the context and size it was made with.
+// A buffer for the image processing unit: from the host, if that offers both a unit and its memory,
+// otherwise from the heap. To be freed with the context and size it was made with.
 void qz_lx_alloc_buffer(const qz_lx_context* ctx, void** out, size_t size);
 void qz_lx_free_buffer(const qz_lx_context* ctx, void* buffer, size_t size);

@@ -9,7 +9,7 @@
 template <class T>
 struct ghost_maps {
   plane<T> luma, chroma;
-  // 0 where both frames are too bright or dark to tell. Without data if it is not used.
+  // 0 where the frames cannot tell, as both are too bright. Without data if it is not used.
   plane<T> reliability;
 };
 

@@ -3,8 +3,7 @@
 
 #include "hdr/exposure_pairs.h"
 
-// Writes the motions of the pairs. Only want of memory is a failure: a frame without a motion is
-// left out.
+// Writes the motions of the pairs. A frame whose motion is not found is left out.
 ruk_status estimate_motions(const hdr_frames& frames, exposure_pairs& pairs);
 
 // Warps a 4:2:0 picture, mirrored beyond its sides. Deghosting covers the mirrored part with the

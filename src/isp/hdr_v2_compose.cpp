@@ -288,7 +288,8 @@ ruk_status composition::qz_lx_hdr_irradiance(const qz_frame& irradiance,
                                        chroma_mode::firmware);
 }
 
-// Composes into `result`, which is `output` or is cut to it. A failure leaves the reference there.
+// Composes into `result`, which is `output` or is cut to it. After a failure `output` holds the
+// reference.
 void compose_hdr_frame(const qz_lx_hdr_instance& instance, const hdr_frames& inputs,
                        const hdr_frames& post_views, unit_frame& result, qz_frame& output,
                        const qz_frame* irradiance) {

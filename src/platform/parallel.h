@@ -13,9 +13,9 @@
 
 namespace platform {
 
-// Runs body(first, last) over pieces of [begin, end), each of at least `grain` indices. A grain of
-// 0 is for loops that may be too short to share: the first index runs alone, and the others are
-// shared only when they look longer than it takes to wake a worker.
+// Runs body(first, last) over pieces of [begin, end), of at least `grain` indices but for the last.
+// A grain of 0 is for loops that may be too short to share: the first index runs alone, and the
+// others are shared only when they look longer than it takes to wake a worker.
 void run_parallel(int begin, int end, int grain, void (*run)(const void* body, int first, int last),
                   const void* body);
 

@@ -31,8 +31,8 @@ qz_lx_gdc_coeff_table table_for(int32_t interpolation, gdc_precision precision) 
   return table;
 }
 
-// The destination spans the source from its first sample to its last, of which an odd side has one
-// less.
+// The destination spans the source from its first sample to its last, or to the last but one of an
+// odd side.
 void scale_picture(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst,
                    const gdc_sampler& sampler) {
   const int64_t pixel = sampler.precision.fractions();

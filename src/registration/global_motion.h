@@ -48,20 +48,20 @@ struct qz_lx_me_config {
   float focal_reference = 3135.44f;
   uint8_t ref_low = 0;  // a range of values that the caller keeps with the frame; never read here
   uint8_t ref_high = 255;
-  uint8_t sample_low = 0;  // the range of sparse points, both ends included
+  uint8_t sample_low = 0;  // points are sought within these values, both ends included
   uint8_t sample_high = 255;
   int32_t model = QZ_LX_ME_PROJECTIVE;  // a qz_lx_me_model; any other is estimated as projective
-  // Whether a frame that shows something else has no motion. Otherwise it gets the one that fits
-  // best, at worst rest.
+  // In a projective search, whether a frame that shows something else has no motion. Otherwise it
+  // gets the one that fits best, at worst rest.
   bool must_show_the_same = false;
 };
 
-// How many levels over a side of so many pixels still show more than 64 of them.
+// How many levels over a side of so many pixels still show more than 64 of them; 0 or less if none.
 int deepest_search(int side);
 
-// On how many levels a search does best: 0 for frames that are too small. Six bring the widest
-// shake that a warp can undo down to a few pixels, whatever the frame; but the coarse levels of a
-// strip would have no room for points.
+// On how many levels a search does best: 0 or less for frames that are too small. Six bring the
+// widest shake that a warp can undo down to a few pixels, whatever the frame; but the coarse levels
+// of a strip would have no room for points.
 constexpr int most_search_levels = 6;
 int search_depth(ruk_size size);
 

@@ -1,7 +1,6 @@
 // The motion between two frames, and how much of it a warp can undo.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "base/pixel_loop.h"
@@ -56,7 +55,8 @@ bool qz_lx_motion_exceeds_margins(int32_t width, int32_t height, const qz_lx_mot
 // The same for the corners of a block of another size, within the bands of the frame.
 bool block_exceeds_margins(ruk_size block, ruk_size frame, const qz_lx_motion& motion);
 
-// A frame inside borders that are wide enough for any motion within the margins.
+// A frame inside borders that are wide enough, give or take a pixel, for any motion within the
+// margins.
 struct warp_margins {
   ruk_size padded;
   ruk_point margin;  // where the frame begins

@@ -35,7 +35,7 @@ struct pyramid_levels {
 // The first two are those of pyramid frames and are named after the kernel of the reduction. Their
 // levels start at multiples of 32 samples, so a narrow pyramid is wider than its level 0.
 enum class pyramid_layout {
-  three_taps,  // sides are halved and rounded down; the multi-resolution pyramid has it too
+  three_taps,  // sides are halved and rounded down
   five_taps,   // sides are halved and rounded up, as in a kit record
   packed,      // likewise, without gaps
 };

@@ -19,8 +19,8 @@ struct ull_call {
   void limit_to(int most_frames, log_source source);
 };
 
-// Checks and limits the frames. After that there is at least one, all are NV12 and whole, the
-// inputs share one stride, and the output has their size.
+// Checks and limits the frames. After that there is at least one, all are NV12 and, but for
+// `in_pv`, whole, the inputs share one stride, and the output has their size.
 qz_lx_err accept_call(ull_call& call, int most_frames, log_source source);
 
 // The raw files of the dump mask's bit for ULL.

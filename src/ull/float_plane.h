@@ -1,7 +1,7 @@
 // Arithmetic and filters on planes of floats, for the maps that steer noise reduction.
 //
-// The planes of a call have one size. The destination may be a source unless said otherwise. What
-// wfb.cpp does not call of the functions on whole planes is there for tests.
+// The planes of a call have one size. The destination may be a source unless said otherwise. Not
+// all functions on whole planes have a caller in the library.
 #pragma once
 
 #include <cmath>

@@ -9,7 +9,7 @@ struct qz_lx_guided_filter_params {
   int32_t epsilon = 0;  // a variance well below it is noise, and one well above it an edge
 
   // Adds back what was removed: none of a difference of `detail_low`, and `detail_gain` times one
-  // of `detail_high` or more.
+  // of `detail_high` or more. Below `detail_low` it removes more.
   int32_t detail_enable = 0;
   int32_t detail_low = 0;
   int32_t detail_high = 0;

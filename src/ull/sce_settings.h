@@ -46,7 +46,7 @@ struct qz_lx_sce_settings {
   float de_max_gain = 2;
 
   int32_t chroma_denoise = 1;
-  int32_t chroma_scale = 1;
+  int32_t chroma_scale = 1;  // only logged
   int32_t chroma_radius = 1;
   int32_t chroma_epsilon = 120;
   int32_t chroma_linear_g0 = 512;

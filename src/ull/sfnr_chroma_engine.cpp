@@ -3,8 +3,6 @@
 
 #include <cmath>
 
-#include "util/frame.h"
-
 namespace {
 
 void log_sfnr_chroma_settings(const qz_lx_sfnr_chroma_settings& settings) {

@@ -3,8 +3,6 @@
 
 #include <algorithm>
 
-#include "util/frame.h"
-
 namespace {
 
 void log_wfb_settings(const qz_lx_wfb_settings& settings) {

@@ -12,8 +12,8 @@
 // Only for yuv420.
 ruk_status qz_lx_preproc_frame_border(const qz_frame& frame, ruk_point margin);
 
-// 255 in the two outermost rows and columns, and where the warped luma is 0 within the margins of a
-// side; 0 elsewhere.
+// 255 in the two outermost rows and columns, and where the warped luma is 0 near a side, at least
+// within the margins; 0 elsewhere.
 void qz_lx_border_create_mask(plane<const uint8_t> warped, plane<uint8_t> mask, ruk_point margin);
 
 // How far the bands along the four sides reach into a plane.

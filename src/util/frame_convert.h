@@ -17,8 +17,8 @@ int qz_copy_to_nv12_channel(plane<const uint8_t> src, const qz_frame* dst, int c
 //   to yuv444  from yuv420, yuv444, rgba32 (read as B G R A)
 //   to rgba32  from yuv444 (written as R G B A)
 //   to yuy2    from nv12
-// A raw frame gets a chroma of 0. Between nv12 and yuv420 the two may lie over the same bytes,
-// which a failure leaves untouched; only that pair logs its failures.
+// A raw frame gets a chroma of 0. Between nv12 and yuv420 the two may lie over the same bytes with
+// one stride; a failure leaves those untouched. Only that pair logs its failures.
 int convert_nv12_to_yuv420(const qz_frame* src, const qz_frame* dst);
 
 // The same into a new frame; null on failure.

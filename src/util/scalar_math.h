@@ -73,7 +73,7 @@ struct qz_lx_lut {
   int32_t mode;  // a qz_lx_lut_mode; with any other the curve is the identity
 };
 
-// A searched curve keeps its last value beyond its last point; the others must span `value`.
+// A curve must span `value`; only a searched one keeps its last value beyond its last point.
 uint16_t qz_lx_lut_eval(const qz_lx_lut& lut, uint16_t value);
 
 // entry(0) ... entry(Count - 1)

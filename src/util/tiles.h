@@ -4,8 +4,8 @@
 #include "base/log.h"
 #include "util/plane_ops.h"
 
-// Tiles of which `n` fill about `area` pixels: the side of that square less `border`, rounded down
-// to a multiple of `alignment`, and no larger than the image.
+// Square tiles, cut to the image. Their side is that of a square of area / n pixels less `border`,
+// rounded down to a multiple of `alignment`.
 ruk_size qz_lx_roi_tile_size(ruk_size image, int n, int border, int area, int alignment);
 
 // The columns and rows of tiles that cover an image; none if either size is not positive.

@@ -7,7 +7,7 @@
 #include "kit/core/types.h"
 
 // The natural logarithm, to three accuracies. 0 gives minus infinity and the status
-// rukStsSingularity, a negative element NaN and rukStsDomain; the last such element decides. Null
+// rukStsSingularity, a negative element NaN and rukStsDomain; if both occur, it is either. Null
 // pointers and a length below 1 are errors. Exception flags raised before the call may be lost.
 //
 // The last bits depend on the level. Level sse2 takes the two kernels named here from sse3.
@@ -30,7 +30,7 @@ KIT_FUNCTION(const ruk_ln_32f_kernels&, ruk_ln_32f_kernel_set);
 // What follows checks nothing. A divisor of 0 gives the warning rukStsDivByZero, and the root of a
 // negative number rukStsSqrtNegArg.
 
-// The value divided by each element, as ruk_div_32f divides at level sse3.
+// The value divided by each element, much as ruk_div_32f divides at level sse3.
 using reverse_quotient_kernel = ruk_status(const float* source, const float* value,
                                            float* destination, int length);
 
@@ -39,9 +39,8 @@ KIT_KERNEL(ruk_div_c_rev_32f_kernel, reverse_quotient_kernel, divide_constant);
 // dividend / divisor: the divisor comes first. A divisor of 0 gives an infinity of the dividend's
 // sign, or NaN.
 //
-// Each eight quotients share two divisions, and are rounded to a multiple of four units of the last
-// place; what is left over, a first one that lies at no multiple of 16 bytes, and what is no normal
-// number, is divided exactly. Level ssse3 rounds none, and starts with eight at any address.
+// Quotients may be off by a few units of the last place, as eight of them can share two divisions.
+// The last bits depend on the level, the address of `destination` and the elements beside.
 KIT_FUNCTION(ruk_status, ruk_div_64f_kernel, const double* divisor, const double* dividend,
              double* destination, int length);
 

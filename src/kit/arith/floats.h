@@ -36,11 +36,13 @@ KIT_FUNCTION(ruk_status, ruk_add_product_32f_c1_ip, const float* src1, int src1S
              const float* src2, int src2Step, float* srcDst, int srcDstStep, ruk_size roi);
 
 // The last bits of quotients, roots and logarithms depend on the level, those of the first two also
-// on the processor and on the address of `dst`. A warning leaves every element written.
+// on the processor, the address of `dst` and the elements beside. A warning leaves every element
+// written.
 
 // src2 / src1: the divisor comes first. A divisor of 0 gives the warning rukStsDivByZero and an
-// infinity of the dividend's sign, or NaN. Above level sse2 a divisor that is infinite, denormal or
-// beyond 2^126 can give NaN or 0. Steps must be positive.
+// infinity of the dividend's sign, or NaN. Above level sse2 any other quotient near or beyond the
+// largest float can become NaN, and a divisor that is infinite, denormal or at least 2^126 can give
+// NaN or 0. Steps must be positive.
 KIT_FUNCTION(ruk_status, ruk_div_32f, const float* src1, const float* src2, float* dst, int len);
 KIT_FUNCTION(ruk_status, ruk_div_32f_c1, const float* src1, int src1Step, const float* src2,
              int src2Step, float* dst, int dstStep, ruk_size roi);

@@ -1,6 +1,6 @@
-// Fixed-point arithmetic on images. Each function stores its exact result times 2^-scale, rounded
-// to the nearest integer, ties to the even one, and saturated. Every scale is accepted, and the
-// destination may be one of the sources.
+// Fixed-point arithmetic on images, for threads that round to the nearest number. Each function
+// stores its exact result times 2^-scale, rounded to the nearest integer, ties to the even one, and
+// saturated. Every scale is accepted, and the destination may be one of the sources.
 #pragma once
 
 #include "kit/core/entry.h"
@@ -61,6 +61,6 @@ KIT_FUNCTION(ruk_status, ruk_sqr_16u_c1_sfs, const uint16_t* src, int srcStep, u
 KIT_FUNCTION(ruk_status, ruk_sqrt_16u_c1_sfs, const uint16_t* src, int srcStep, uint16_t* dst,
              int dstStep, ruk_size roi, int scale);
 
-// e^src. It alone rounds a tie up. Steps must be positive.
+// e^src in double precision. It alone rounds a tie up. Steps must be positive.
 KIT_FUNCTION(ruk_status, ruk_exp_16s_c1_sfs, const int16_t* src, int srcStep, int16_t* dst,
              int dstStep, ruk_size roi, int scale);

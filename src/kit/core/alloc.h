@@ -12,8 +12,8 @@ struct ruk_memory_hooks {
 };
 extern ruk_memory_hooks ruk_memory;
 
-// Null when the size is not positive or there is no memory. Only ruk_aligned_free, or one of its
-// two other names below, takes a block back; it ignores null.
+// Null when the size is not positive or above 2^31 - 1, or there is no memory. Only
+// ruk_aligned_free, or one of its two other names below, takes a block back; it ignores null.
 void* ruk_aligned_malloc(int64_t size);
 void ruk_aligned_free(void* block);
 

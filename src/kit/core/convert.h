@@ -4,13 +4,13 @@
 #include "kit/core/entry.h"
 #include "kit/core/types.h"
 
-// Element i is offset + i * slope.
+// Element i is offset + i * slope. Rounding errors may add up along the vector.
 KIT_FUNCTION(ruk_status, ruk_vector_slope_32s, int32_t* dst, int len, double offset, double slope);
 KIT_FUNCTION(ruk_status, ruk_vector_slope_32f, float* dst, int len, float offset, float slope);
 
 KIT_FUNCTION(ruk_status, ruk_convert_32s64f, const int32_t* src, double* dst, int len);
 
-// A `scale` multiplies by 2^-scale; then the value is rounded and saturated.
+// A `scale` of -31 to 31 multiplies by 2^-scale; then the value is rounded and saturated.
 KIT_FUNCTION(ruk_status, ruk_convert_64f32s_sfs, const double* src, int32_t* dst, int len,
              ruk_round_mode roundMode, int scale);
 KIT_FUNCTION(ruk_status, ruk_convert_32f32s_sfs, const float* src, int32_t* dst, int len,

@@ -63,8 +63,9 @@ KIT_KERNEL(ruk_convert_8u32f_ac4_kernel, convert_row<uint8_t>::to<float>, conver
 KIT_KERNEL(ruk_convert_8u16s_c1_kernel, widen_row<uint8_t>::to<int16_t>, convert<c1>);
 KIT_KERNEL(ruk_convert_16s8u_c1_kernel, convert_row<int16_t>::to<uint8_t>, convert<c1>);
 
-// The value times 2^-scale, saturated. A `roundMode` of 0 cuts fractions off, every other one
-// rounds to the nearest integer, ties to even. What is not a number becomes 0.
+// The value times 2^-scale, for a `scale` of -127 to 127, saturated. A `roundMode` of 0 cuts
+// fractions off, every other one rounds to the nearest integer, ties to even. What is not a number
+// becomes 0.
 template <class D>
 using round_scaled_kernel = void(const float* src, D* dst, int len, int roundMode, int scale);
 

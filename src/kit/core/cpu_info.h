@@ -13,7 +13,7 @@ struct ruk_cpu_info {
   int32_t hasMmx;
   int32_t reserved;  // never written
   int32_t hasSse, hasSse2, hasHtt, hasSse3, hasEm64t, hasSsse3;
-  int32_t coresPerPackage;
+  int32_t coresPerPackage;  // by identification leaf 4; 1 where that is empty
   int32_t hasSse41, hasSse42;
   uint32_t extFamily, extModel;
   int32_t hasMovbe;

@@ -8,7 +8,7 @@
 // What a function gives at each level is a promise to its callers, down to the last bit. Much code
 // is there to keep it: core/lane_sum.h, filter/tap_sums.h, resize/super_ratios.h,
 // arith/quotient_rules.h and others. Rules that differ in an order of additions or in a rounding
-// may not become one. The tests that hold this have "level" or "order" in their names.
+// may not become one. Many of the tests that hold this have "level" or "order" in their names.
 #pragma once
 
 #include <type_traits>

@@ -49,7 +49,7 @@ KIT_FUNCTION(ruk_status, ruk_copy_replicate_border_16s_c1, const int16_t* src, i
              ruk_size srcRoi, int16_t* dst, int dstStep, ruk_size dstRoi, int topBorderHeight,
              int leftBorderWidth);
 
-// The same with `value` around the source.
+// The same with `value` around the source, but `dst` is always the destination's first pixel.
 KIT_FUNCTION(ruk_status, ruk_copy_const_border_8u_c1, const uint8_t* src, int srcStep,
              ruk_size srcRoi, uint8_t* dst, int dstStep, ruk_size dstRoi, int topBorderHeight,
              int leftBorderWidth, uint8_t value);

@@ -6,7 +6,7 @@
 #include "kit/core/kernel.h"
 
 // Element i is *offset + i * *slope. Integers are rounded in the thread's mode and saturated. The
-// values are added up, so that the last bits depend on the address of `dst`.
+// values are added up, and so are their rounding errors, which depend on the address of `dst`.
 template <class T>
 using slope_kernel = void(T* dst, int len, const float* offset, const float* slope);
 template <class T>

@@ -290,8 +290,8 @@
   OTHER(51, rukStsFeaturesCombination)
 // clang-format on
 
-// The result of a kit function: 0 success, negative an error that left the destination untouched,
-// positive a warning about a call that ran to its end.
+// The result of a kit function: 0 success, negative an error that as a rule left the destination
+// untouched, positive a warning about a call that ran to its end.
 enum ruk_status : int32_t {
 #define RUK_NAMED(code, name, ...) name = code,
 #define RUK_NAMELESS(code, text)
@@ -300,6 +300,6 @@ enum ruk_status : int32_t {
 #undef RUK_NAMELESS
 };
 
-// The text of a status, "name: sentence"; a code without one has the text of
+// The text of a status, mostly "name: sentence"; an unknown code has the text of
 // rukStsUnknownStatusCodeErr.
 const char* ruk_get_status_string(ruk_status code);

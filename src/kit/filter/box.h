@@ -25,10 +25,9 @@ ruk_status ruk_filter_box_border_get_buffer_size(ruk_size roi, ruk_size maskSize
 // `src`. Only a constant border needs `borderValue`. `buffer` has the size given above.
 //
 // The mean is the sum times the reciprocal of the mask's area, in single precision. Halves round
-// away from zero. From level sse41 on, those of 8u images round to even instead, though in place
-// not where all sides are in memory, nor in the interior of a region at least twice the mask.
-// Results may also differ by level where sums can pass 2^24: for masks of more than 256 pixels
-// (16u), 512 pixels or 256 rows (16s) and 65793 pixels (8u).
+// away from zero. From level sse41 on, 8u images may follow the caller's rounding mode instead,
+// which as a rule takes halves to even. Results may also differ by level where sums can pass 2^24:
+// for masks of more than 256 pixels (16u), 512 pixels or 256 rows (16s) and 65793 pixels (8u).
 //
 // Out of place, rukStsBorderErr may come after the pixels that need no border were written.
 KIT_FUNCTION(ruk_status, ruk_filter_box_border_8u_c1, const uint8_t* src, int srcStep, uint8_t* dst,

@@ -5,8 +5,8 @@
 // the first one of `dst`, and all that the taps reach around the region must be there. The images
 // must not overlap.
 //
-// Integer results are the sum over `divisor`, rounded half to even and saturated. With a divisor
-// that is not a power of two, floats take part, and levels may differ by one next to a tie.
+// Integer results are the sum over `divisor`, rounded half to even and saturated. Floats may take
+// part, and the levels may then round differently.
 #pragma once
 
 #include "kit/core/entry.h"
@@ -36,8 +36,8 @@ KIT_FUNCTION(ruk_status, ruk_filter_16s_c1, const int16_t* src, int srcStep, int
              int dstStep, ruk_size dstRoi, const int32_t* kernel, ruk_size kernelSize,
              ruk_point anchor, int divisor);
 
-// The sums are formed in single precision, and the levels may differ by one next to a tie. Levels
-// avx and avx2 round them in the caller's mode, the others half to even.
+// The sums are formed in single precision, in an order that depends on the level. Levels avx and
+// avx2 round them in the caller's mode, the others half to even.
 KIT_FUNCTION(ruk_status, ruk_filter32f_16s_c1, const int16_t* src, int srcStep, int16_t* dst,
              int dstStep, ruk_size dstRoi, const float* kernel, ruk_size kernelSize,
              ruk_point anchor);

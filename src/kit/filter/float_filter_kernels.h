@@ -69,8 +69,9 @@ KIT_KERNEL(ruk_filter_column32f_8u_row3, sum_column3_kernel, sum_column3);
 // of ac4 images is not touched. `buffer` may be null.
 //
 // The result is 1, or 0 where the rest of the region is left to another form: from the start if
-// there are fewer than three taps in a line, else from the first row whose address does not suit
-// the kernel. Floats should lie at multiples of 4 bytes, and 16-bit elements at multiples of 2.
+// there are fewer than three taps in a line, else at the latest from the first row whose address
+// does not suit the kernel. Floats should lie at multiples of 4 bytes, and 16-bit elements at
+// multiples of 2.
 template <class T>
 using filter_line_kernel = int(const T* src, int srcStep, T* dst, int dstStep, int width,
                                int height, const float* kernelLast, int tapCount, void* buffer);

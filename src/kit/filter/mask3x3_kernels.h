@@ -1,10 +1,9 @@
 // Kernels of fixed masks over three by three pixels. The source reaches one pixel beyond the result
 // on every side. Steps and addresses may be odd.
 //
-// But for 16u images, a row of the result is made in two steps: a loader sums three source rows,
+// Except for 16u images, a row of the result is made in two steps: a loader sums three source rows,
 // column by column, into a row buffer, and a row kernel finishes the mask along that. Each of them
-// serves several masks. Counts are of elements; in a row of pixels with four channels, of whole
-// pixels.
+// serves several masks. A `count` is of elements, and with four channels a multiple of four.
 //
 // Behind the type of a kernel stands its rule. Where floats have one for a layout, or for pixels
 // in_pairs, it differs from the others only in its order of additions. Sums of 16s pixels are

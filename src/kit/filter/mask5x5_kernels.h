@@ -1,8 +1,8 @@
-// Kernels of fixed masks over five by five pixels. Counts are of elements; in a row of pixels with
-// four channels, of whole pixels. Steps and addresses may be odd.
+// Kernels of fixed masks over five by five pixels. A `count` is of elements, and with four channels
+// a multiple of four. Steps and addresses may be odd.
 //
-// But for 16u images, a row of the result is made in two steps, through rows of sums along the rows
-// or down the columns of the source. `src` is always the first pixel under the mask of the row's
+// Except for 16u images, a row of the result is made in two steps, through rows of sums along the
+// rows or down the columns of the source, and `src` is the first pixel under the mask of the row's
 // first. The masks are not flipped.
 //
 // Behind the type of a kernel stands its rule, as in mask3x3_kernels.h. There a 5 counts the pixels
@@ -109,7 +109,8 @@ KIT_KERNEL(ruk_filter_gauss5x5_col_32f, gauss_column<float>, column<c1, over_571
 KIT_KERNEL(ruk_filter_gauss5x5_col_32f_ac4, gauss_column<float>, column<ac4, over_571_32f>);
 
 // The box masks, through a row of sums down the columns. The first kernel makes that from five rows
-// at once; the next moves it down by a row, where `src` is the top row that it leaves.
+// at once; behind floats, zeros fill the last group of four. The next moves it down by a row, where
+// `src` is the top row that it leaves.
 template <class T>
 using box5_sums = ruk_fixed_row_loader<T, mask5_sum<T>>;
 

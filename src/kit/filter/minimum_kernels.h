@@ -1,14 +1,14 @@
 // Kernels of the minimum filter, which works in two passes: the row kernel puts the minima along
 // each source row into a ring of as many rows as the mask has, and a column kernel takes those down
-// the ring. Of equal floats the last one counts, and of others any that is not a number goes unless
-// it is last.
+// the ring. Of equal floats the last one counts. What is not a number replaces the minimum so far,
+// and is itself replaced by what comes next.
 #pragma once
 
 #include <cstdint>
 
 #include "kit/core/kernel.h"
 
-// `step` elements lie between two pixels, and `span` is the mask's width in elements.
+// A pixel has `step` elements, and `span` is the mask's width in elements.
 template <class T>
 using minimum_row = void(const T* src, T* ringRow, int n, int span, int step);
 

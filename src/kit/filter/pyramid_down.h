@@ -22,9 +22,9 @@ struct ruk_pyramid_down_state {
 };
 
 // Makes a state for sources of up to `srcRoi`. The kernel has an odd length of at least 3 and is
-// scaled to a sum of 1, unless its sum is 0. Its left half stands for both: where they differ the
-// answer is rukStsSymKernelExpected, and the state is usable all the same. `rate` lies above 1 and
-// at most at 10, `mode` is 2.
+// scaled to a sum of 1, unless its sum is 0; negative taps may overflow. Its left half stands for
+// both: where they differ the answer is rukStsSymKernelExpected, and the state is usable all the
+// same. `rate` lies above 1 and at most at 10, `mode` is 2.
 ruk_status ruk_pyramid_layer_down_init_8u_c1(ruk_pyramid_down_state** state, ruk_size srcRoi,
                                              float rate, const int16_t* kernel, int kernelSize,
                                              int mode);
@@ -37,7 +37,7 @@ ruk_status ruk_pyramid_layer_down_init(ruk_pyramid_down_state** state, ruk_size 
 ruk_status ruk_pyramid_layer_down_free_8u_c1(ruk_pyramid_down_state* state);
 
 // `dstRoi` is what ruk_pyramid_get_down_roi gives for `srcRoi`. But from level sse3 on, a source
-// that is no level of the pyramid and yet as high as one has that level's next size.
+// that is no level of the pyramid and yet as high as one has, as a rule, that level's next size.
 //
 // Beyond its edges the image is mirrored; the edge itself is not repeated. Results may differ by
 // one between the levels, and between the last columns and the others.

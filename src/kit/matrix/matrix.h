@@ -1,4 +1,4 @@
-// Small matrices of floats: inversion, least squares by QR decomposition, products.
+// Small matrices of floats: inversion, least squares by QR decomposition, products with vectors.
 //
 // Element (i, j) of a matrix lies i * rowStride + j * elemStride bytes after its first. A stride is
 // any positive multiple of 4, so exchanging the two passes the transpose. Results differ in their
@@ -9,9 +9,11 @@
 #include "kit/core/types.h"
 
 // `buffer` holds order * (order + 1) floats; orders 1 and 3 to 6 leave it alone, but it is never
-// null. Source, buffer and destination lie apart. A matrix is singular when its determinant or a
-// pivot is below 2 * order^3 times the smallest normal float; `dst` is then of no use. The time
-// grows with the fifth power of the order.
+// null. Source, buffer and destination lie apart. After rukStsSingularErr `dst` is of no use.
+//
+// The determinant must lie well within the range of floats: a tiny one, or a tiny pivot, can count
+// as 0, and one that overflows can spoil the inverse without an error. The time grows with the
+// fifth power of the order.
 KIT_FUNCTION(ruk_status, ruk_matrix_invert_32f, const float* src, int srcRowStride,
              int srcElemStride, float* buffer, float* dst, int dstRowStride, int dstElemStride,
              int order);

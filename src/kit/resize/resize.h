@@ -45,10 +45,10 @@ inline constexpr auto& ruk_resize_super_init_16u = ruk_resize_super_init_8u;
 ruk_status ruk_resize_get_buffer_size(const uint8_t* spec, ruk_size dstSize, int numChannels,
                                       int* bufSize);
 
-// Each call below makes the tile of `dstSize` at `dstOffset`, cut to the destination; it warns with
-// rukStsSizeWrn if `dstSize` exceeds the whole destination. `dst` points at the tile's first pixel
-// and `src` at the source pixel floor(dstOffset * (source size / destination size)). Steps may have
-// any sign; those of 16u images must be even.
+// Each call below makes the tile of `dstSize` at `dstOffset`, cut to the destination; it may warn
+// with rukStsSizeWrn if `dstSize` exceeds the whole destination. `dst` points at the tile's first
+// pixel and `src` at the source pixel floor(dstOffset * (source size / destination size)). Steps
+// may have any sign; those of 16u images must be even.
 KIT_FUNCTION(ruk_status, ruk_resize_nearest_8u_c1, const uint8_t* src, int srcStep, uint8_t* dst,
              int dstStep, ruk_point dstOffset, ruk_size dstSize, const uint8_t* spec,
              uint8_t* buffer);
@@ -60,8 +60,8 @@ KIT_FUNCTION(ruk_status, ruk_resize_nearest_16u_c1, const uint16_t* src, int src
 // it lies in memory, as many pixels are read beyond the source as the filter has lobes: one for
 // linear, two for cubic. `borderValue` is never read.
 //
-// Sums in single precision are ordered by the level and by a pixel's place in its tile, so a value
-// within rounding of a half may come out one apart.
+// How sums round depends on the level and on a pixel's place in its tile, so a value close to a
+// half may come out one apart.
 KIT_FUNCTION(ruk_status, ruk_resize_linear_8u_c1, const uint8_t* src, int srcStep, uint8_t* dst,
              int dstStep, ruk_point dstOffset, ruk_size dstSize, int borderType,
              const uint8_t* borderValue, const uint8_t* spec, uint8_t* buffer);

@@ -99,7 +99,7 @@ auto reduce_channels(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>
   const auto row = [&](ptrdiff_t length, const element<S>*... from) {
     for (ptrdiff_t x = 0; x < length;) {
       const ptrdiff_t end = min(length, x + Reduction::piece * pixels.stride);
-      // From the last channel to the first, or the loop over vectors sorts all that it reads.
+      // From the last channel to the first, or the loop over vectors shuffles all that it reads.
       auto joined = per_channel<pixels>(part(Reduction::start));
       for (; x < end; x += pixels.stride) {
 #pragma GCC unroll 4

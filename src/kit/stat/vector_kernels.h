@@ -52,7 +52,8 @@ KIT_KERNEL(ruk_sum_scale_64f32s_kernel, sum_scale_kernel, scale_sum);
 KIT_KERNEL(ruk_sum_scale_64fc32sc_kernel, sum_scale_complex_kernel, scale_complex_sum);
 
 // Dot products. Nothing is conjugated. The types of a name are those of the first source, of the
-// second and of the result; one that equals the type before it is left out. Integers are exact.
+// second and of the result; one that equals the type before it is mostly left out. Integers are
+// exact.
 template <class Types>
 struct dot_types;
 template <class A, class B, class Result>

@@ -24,9 +24,10 @@ struct ruk_warp_row_span {
 
 // `src` points at pixel (0, 0) and `dst` at column 0 of row `yFirst`; for planar images, at three
 // or four such addresses. There is a span for each row from `yFirst` to `yLast`. The coefficients
-// are those of ruk_warp_affine_back_8u_c1. The source ends with column `xMax` and row `yMax`, and
-// whatever the coefficients, nothing beside it is read; linear kernels need two columns and rows of
-// it, cubic ones four. No kernel needs `buffer`.
+// are those of ruk_warp_affine_back_8u_c1. The source ends with column `xMax` and row `yMax`;
+// linear kernels need two columns and rows of it, cubic ones four. Whatever the coefficients,
+// nothing beside the source is read, but a pixel whose position lies there may keep its value. No
+// kernel needs `buffer`.
 using ruk_warp_affine_row_kernel = void(const void* src, void* dst, int srcStep, int dstStep,
                                         int yFirst, int yLast, const ruk_warp_row_span* rowSpans,
                                         const double coeffs[2][3], int xMax, int yMax,

@@ -1,5 +1,4 @@
-// Which map, sampler and clip rule make each warp at each level. The levels round differently, and
-// their results may be one grey level apart.
+// Which map, sampler and clip rule make each warp at each level. The levels round differently.
 #pragma once
 
 #include <type_traits>

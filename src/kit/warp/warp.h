@@ -1,14 +1,15 @@
 // Affine and perspective warps.
 //
 // `src` and `dst` point at pixel (0, 0) of their images, and all coordinates are those of the whole
-// images, with pixel centres at integers. A pixel of `dstRoi` is written when its source position
-// lies in `srcRoi`; all others keep their values. Interpolation may read pixels of the source image
-// beside `srcRoi`. Calls on separate regions of one destination may run at the same time.
+// images, with pixel centres at integers. A pixel of `dstRoi` is written only when its source
+// position lies in `srcRoi`, which ends at the centres of its outer pixels; all others keep their
+// values. Interpolation may read pixels of the source image beside `srcRoi`. Calls on separate
+// regions of one destination may run at the same time.
 //
 // `interpolation` is ruk_interp_nearest, ruk_interp_linear or ruk_interp_cubic; a source that is
-// too small for it gets the next simpler one. With ruk_interp_linear the perspective warps round
-// down at most levels; ruk_interp_linear_half_up is the same to the nearest. The affine warps take
-// any step, the perspective warps positive ones. Two warnings say that nothing was written:
+// too small for it gets the next simpler one. With ruk_interp_linear the perspective warps may
+// round down; ruk_interp_linear_half_up is the same to the nearest. The affine warps take any step,
+// the perspective warps positive ones. Two warnings say that nothing was written:
 // rukStsWrongIntersectROI when `srcRoi` lies outside the source, rukStsWrongIntersectQuad when
 // nothing of it lands in `dstRoi`.
 #pragma once
@@ -16,7 +17,8 @@
 #include "kit/core/entry.h"
 #include "kit/core/types.h"
 
-// `coeffs` take a destination pixel (x, y, 1) to its source position.
+// `coeffs` take a destination pixel (x, y, 1) to its source position. Here the affine warp refuses
+// a source region of one column or row, with rukStsCoeffErr.
 KIT_FUNCTION(ruk_status, ruk_warp_affine_back_8u_c1, const uint8_t* src, ruk_size srcSize,
              int srcStep, ruk_rect srcRoi, uint8_t* dst, int dstStep, ruk_rect dstRoi,
              const double coeffs[2][3], int interpolation);
