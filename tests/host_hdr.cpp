@@ -421,9 +421,8 @@ TEST_F(hdr, refuses_a_wrong_call_and_writes_nothing) {
       {[](auto& a) { a.inputs[0].height++; }, "Invalid input args."},
       {[](auto& a) { a.input_pvs[2].format = qz_frame_format_yuy2; }, "Invalid input args."},
       {[](auto& a) {
-         for (qz_frame* it : {&a.output_pv, &a.input_pvs[0], &a.input_pvs[1], &a.input_pvs[2]}) {
-           it->height = 1;
-         }
+         a.output_pv.height = 1;
+         for (qz_frame& it : a.input_pvs) it.height = 1;
        },
        "Invalid input args."},
   };
