@@ -56,8 +56,8 @@ bool divide_piece(int count, element<double>* to, const element<double>* dividen
   const bool divided = count == block && divide_block(quotients, dividend, divisor);
   bool by_zero = false;
   for (int i = 0; i < count; i++) {
-    // The others are divided exactly. Most are 0, but a very large one may have become infinite,
-    // and a tiny one 0 when it was rounded.
+    // What is no normal number is divided exactly. It is mostly 0, but a very large quotient may
+    // have become infinite, and a tiny one 0 when it was rounded.
     if (divided && __builtin_isnormal(quotients[i])) {
       to[i] = quotients[i];
     } else {

@@ -98,6 +98,7 @@ ruk_status divide(const complex* divisor, const complex* dividend, complex* dst,
 template <class T>
 void divide_by(const T* src, T value, T* dst, int len, int scale) {
   const float factor = factor_of(scale);
+  // The loop divides once. Outside the rule, a value of 0 would raise an exception.
   const auto rule = [=](T x) { return x * (factor / value); };
   map_vector(len, rule, dst, src);
 }

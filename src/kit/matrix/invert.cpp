@@ -181,7 +181,7 @@ struct elimination {
   Real product() const { return sign * (has_stopped ? threshold : pivots); }
 
   // A minor that vanishes counts as the threshold, so the zeros of an inverse come out as tiny
-  // values, unless its determinant is tiny, too.
+  // values, unless the determinant of the matrix is tiny, too.
   Real minor(element<Real>* top, ptrdiff_t width, int order) {
     const Real last = eliminate(top, width, order);
     return magnitude(last) > threshold ? last * product() : threshold;
