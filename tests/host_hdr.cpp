@@ -133,6 +133,23 @@ TEST_F(hdr, draws_nothing_out_where_the_dark_frame_ends) {
   EXPECT_GT(texture(13), 0.5 * texture(0));
 }
 
+TEST_F(hdr, lights_a_scene_alike_whichever_way_it_lies) {
+  constexpr int width = 512, height = 384, side = 32;
+  std::array<scene::shot, 3> shots = still(scene::bracket(width, height));
+  const picture upright = composed(shots);
+  for (scene::shot& shot : shots) shot.motion = {-1, 0, width - 1, 0, -1, height - 1, 0, 0, 1};
+  const picture turned = composed(shots);
+  double apart = 0;
+  for (int y = 0; y < height; y += side) {
+    for (int x = 0; x < width; x += side) {
+      const scene::area there = {width - side - x, height - side - y, side, side};
+      apart = std::max(
+          apart, std::abs(brightness(upright, {x, y, side, side}) - brightness(turned, there)));
+    }
+  }
+  EXPECT_LT(apart, 8);
+}
+
 TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_else) {
   const auto moved = [](const scene::shake& shake) {
     return [=](scene::shot& it) { it.motion = scene::motion_of(shake, it.width, it.height); };
@@ -284,11 +301,16 @@ TEST_F(hdr, composes_the_centres_of_larger_frames) {
 }
 
 TEST_F(hdr_reference, is_close_to_version_1) {
-  for (const scene::area part : {scene::area{0, 0, 640, 480}, {0, 200, 1700, 50}}) {
-    const std::array shots = scene::bracket(part.width, part.y + part.height);
+  // Towards the right and lower edges, version 2 has another light.
+  const struct {
+    int width, height;
+    scene::area part;
+  } cases[] = {{640, 480, {0, 0, 480, 480}}, {1700, 250, {0, 200, 1040, 50}}};
+  for (const auto& [width, height, part] : cases) {
+    const std::array shots = scene::bracket(width, height);
     hdr_call call(shots);
     ASSERT_EQ(call.compose(hdr_host(log_env)), QZ_LX_ERR_NONE);
-    EXPECT_LT(mean_difference(composed(shots), call.output, part), 2.5) << part.width;
+    EXPECT_LT(mean_difference(composed(shots), call.output, part), 2.5) << width;
   }
 }
 

@@ -20,6 +20,7 @@ TEST(PyramidLayout, PlacesLevelsBelowAndBesideEachOther) {
       {{101, 75}, three_taps, {{0, 75, 50, 37}, {64, 75, 25, 18}, {64, 93, 12, 9}}},
       {{101, 75}, five_taps, {{0, 75, 51, 38}, {64, 75, 26, 19}, {96, 75, 13, 10}, {96, 85, 7, 5}}},
       {{101, 75}, packed, {{0, 75, 51, 38}, {51, 75, 26, 19}, {77, 75, 13, 10}}},
+      {{100, 75}, reaching, {{0, 75, 51, 38}, {51, 75, 26, 20}, {77, 75, 14, 11}}},
   };
   for (const auto& [base, layout, places] : cases) {
     for (size_t level = 1; level <= places.size(); level++) {

@@ -53,7 +53,7 @@ bytes plain_14641(plane<const uint8_t> src) {
     const auto tap = [&](int offset) { return at(std::clamp(i + offset, 0, length - 1)); };
     return std::lrint((tap(-2) + 4 * tap(-1) + 6 * tap(0) + 4 * tap(1) + tap(2)) / 16.0);
   };
-  return drawn({(src.width + 1) / 2, (src.height + 1) / 2}, [&](int x, int y) {
+  return drawn({src.width / 2 + 1, src.height / 2 + 1}, [&](int x, int y) {
     return mean(2 * x, src.width, [&](int column) {
       return mean(2 * y, src.height, [&](int row) { return src[row][column]; });
     });
@@ -142,9 +142,10 @@ TEST(Pyramids, ReductionsEqualTheirFormulasAndWriteOnlyTheirLevel) {
         return samples_of(dst);
       };
       const ruk_size down = {width / 2, height / 2}, up = {(width + 1) / 2, (height + 1) / 2};
+      const ruk_size beyond = {width / 2 + 1, height / 2 + 1};
       EXPECT_EQ(reduced(qz_lx_pyr_down_2x_8u, down), plain_121(src, down));
       EXPECT_EQ(reduced(qz_lx_pyr_down_2x_8u, up), plain_121(src, up));
-      EXPECT_EQ(reduced(pyr_down_gauss_8u_sse, up), plain_14641(src));
+      EXPECT_EQ(reduced(pyr_down_gauss_8u_sse, beyond), plain_14641(src));
     }
   });
 }
@@ -172,21 +173,25 @@ TEST(Pyramids, AMultiresFrameHoldsTheMappedLumaAndItsReductions) {
   }
 }
 
-TEST(Pyramids, ThoseOverAPlaneRoundSidesUpAndEndAtOnePixel) {
+TEST(Pyramids, ThoseOverAPlaneHoldItsReductions) {
   dice roll;
   for (const ruk_size size : sizes) {
     SCOPED_TRACE(name_of(size));
     const test_plane luma(roll, size.width, size.height);
-    const int depth = std::min(5, int(std::ceil(std::log2(std::max(size.width, size.height)))) + 1);
     const multires_pyramid multires(luma, 5);
     gaussian_pyramid gaussian;
     ASSERT_EQ(qz_lx_build_gaussian_pyramid_sse(luma, 4, gaussian), 0);
-    ASSERT_EQ(std::pair(multires.depth, gaussian.depth), std::pair(depth, depth));
     EXPECT_TRUE(multires[0].data == luma.data && gaussian[0].data == luma.data);
-    for (int k = 1; k < depth; k++) {
-      EXPECT_EQ(samples_of(gaussian[k]), plain_14641(gaussian[k - 1]));
-      EXPECT_EQ(samples_of(multires[k]), plain_121(multires[k - 1], gaussian[k].size()));
+    // The first kind ends at one pixel.
+    EXPECT_EQ(multires.depth,
+              std::min(5, int(std::ceil(std::log2(std::max(size.width, size.height)))) + 1));
+    for (int k = 1; k < multires.depth; k++) {
+      const auto [width, height] = multires[k - 1].size();
+      EXPECT_EQ(samples_of(multires[k]),
+                plain_121(multires[k - 1], {(width + 1) / 2, (height + 1) / 2}));
     }
+    ASSERT_EQ(gaussian.depth, 5);
+    for (int k = 1; k < 5; k++) EXPECT_EQ(samples_of(gaussian[k]), plain_14641(gaussian[k - 1]));
   }
 }
 
@@ -300,7 +305,7 @@ TEST(Pyramids, RefusalsSayWhy) {
   refused(qz_lx_build_gaussian_pyramid_sse({}, 1, gaussian), -5,
           {"qz_lx_build_gaussian_pyramid_sse Bad argument."});
   refused(qz_lx_build_gaussian_pyramid_sse(luma, 0, gaussian), -5,
-          {"qz_lx_build_gaussian_pyramid_sse" + bad_argument});
+          {"qz_lx_build_gaussian_pyramid_sse Bad argument."});
   refused(qz_lx_build_gaussian_pyramid(source, 6, 5, 1, frame), 0, {});
   refused(qz_lx_build_gaussian_pyramid(source, 6, 5, 0, frame), -5,
           {"qz_lx_build_gaussian_pyramid Invalid input argument - 'depth'."});

@@ -22,10 +22,6 @@ void fuse(const fusion_level& level) {
 ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>& frames,
                                       plane<uint8_t> fused, const qz_lx_lumaproc_params& params,
                                       const qz_lx_luma_weights& weights) {
-  // Fused levels take turns: the even ones lie in the corner of the output, the odd ones here.
-  const owned_plane<uint8_t> odd_levels((fused.width + 1) / 2, (fused.height + 1) / 2);
-  if (!odd_levels) return rukStsNoMemErr;
-
   gaussian_pyramid pyramids[3];
   shared_status status;
   platform::parallel_each(3, [&](int i) {
@@ -33,6 +29,9 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
   });
   LX_CHECK(status.get() == rukStsNoErr, rukStsErr, QZ_LX_LUMA_BLEND_ENGINE_CPU,
            "Building gaussian pyramids failed");
+  // Fused levels take turns: the even ones lie in the corner of the output, the odd ones here.
+  const owned_plane<uint8_t> odd_levels(pyramids[0][1].size());
+  if (!odd_levels) return rukStsNoMemErr;
 
   fusion_level level = {};
   level.dark_weights = weights.tables[0].data();

@@ -203,7 +203,7 @@ ruk_status composition::qz_lx_hdr_lumaproc_host() const {
   qz_lx_luma_weights weights;
   LX_CHECK(qz_lx_weights_init(weights, hdr_frame_count, config.luma) == QZ_LX_ALGO_OK, rukStsErr,
            QZ_LX_HDR_CPU, "Error while computing lumaproc weights");
-  // The shorter side of the top level has 2 to 4 pixels.
+  // The shorter side of the top level has 3 to 5 pixels.
   const int levels = std::bit_width(unsigned(std::min(output.width, output.height))) - 2;
   const ruk_status status = qz_lx_luma_processing_host(
       {luma_of(frames[0]), luma_of(frames[1]), luma_of(frames[2])}, luma_of(output),

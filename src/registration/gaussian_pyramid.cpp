@@ -5,7 +5,6 @@
 
 #include "base/status.h"
 #include "kit/core/move.h"
-#include "kit/filter/pyramid.h"
 #include "util/plane_ops.h"
 
 namespace {
@@ -62,20 +61,16 @@ void pyr_down_gauss_8u_sse(plane<const uint8_t> source, plane<uint8_t> destinati
 ruk_status qz_lx_build_gaussian_pyramid_sse(plane<const uint8_t> source, int levels,
                                             gaussian_pyramid& pyramid) {
   pyramid = {};
-  LX_CHECK(source.data, rukStsBadArgErr, QZ_LX_PYRAMID_ENGINE_CPU, "Bad argument.");
-  ruk_pyramid* made = nullptr;
-  LX_CHECK_KIT(ruk_pyramid_init(&made, levels, source.size(), 2), QZ_LX_PYRAMID_ENGINE_CPU);
-  const owned<ruk_pyramid, ruk_pyramid_free> record(made);
-  const ruk_size half = {(source.width + 1) / 2, (source.height + 1) / 2};
-  pyramid.buffer =
-      owned_plane<uint8_t>(pyramid_extent(half, record->topLevel, pyramid_layout::packed));
+  LX_CHECK(source.data && levels > 0, rukStsBadArgErr, QZ_LX_PYRAMID_ENGINE_CPU, "Bad argument.");
+  constexpr pyramid_layout layout = pyramid_layout::reaching;
+  const ruk_size half = {source.width / 2 + 1, source.height / 2 + 1};
+  pyramid.buffer = owned_plane<uint8_t>(pyramid_extent(half, levels, layout));
   LX_CHECK(pyramid.buffer, rukStsNoMemErr, QZ_LX_PYRAMID_ENGINE_CPU, "Allocation failed.");
 
-  pyramid.depth = record->topLevel + 1;
+  pyramid.depth = levels + 1;
   pyramid.planes[0] = source;
   for (int k = 1; k < pyramid.depth; k++) {
-    const plane<uint8_t> level =
-        pyramid.buffer.region(pyramid_place(half, k - 1, pyramid_layout::packed));
+    const plane<uint8_t> level = pyramid.buffer.region(pyramid_place(half, k - 1, layout));
     pyr_down_gauss_8u_sse(pyramid[k - 1], level);
     pyramid.planes[k] = level;
   }

@@ -11,8 +11,8 @@ struct gaussian_pyramid : pyramid_levels<const uint8_t> {
   owned_plane<uint8_t> buffer;
 };
 
-// Makes `source` level 0 and adds `levels` more, or as many as it takes to reach one pixel. Sides
-// are halved and rounded up. On failure the pyramid is left empty.
+// Makes `source` level 0 and adds `levels` more, in the layout `reaching`: where a level ended
+// before an edge, a blend would light that edge differently. On failure the pyramid is left empty.
 ruk_status qz_lx_build_gaussian_pyramid_sse(plane<const uint8_t> source, int levels,
                                             gaussian_pyramid& pyramid);
 

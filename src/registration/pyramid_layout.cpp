@@ -5,16 +5,19 @@
 
 namespace {
 
+bool has_gaps(pyramid_layout layout) { return layout < pyramid_layout::packed; }
+
 bool lies_beside(int level, pyramid_layout layout) {
-  if (layout == pyramid_layout::packed) return level >= 2;
+  if (!has_gaps(layout)) return level >= 2;
   return level == 2 || (level == 3 && layout == pyramid_layout::five_taps);
 }
 
 }  // namespace
 
 ruk_rect pyramid_place(ruk_size base, int level, pyramid_layout layout) {
-  const int alignment = layout == pyramid_layout::packed ? 1 : 32;
-  const int rounding = layout == pyramid_layout::three_taps ? 0 : 1;
+  constexpr int roundings[] = {0, 1, 1, 2};  // by layout
+  const int rounding = roundings[int(layout)];
+  const int alignment = has_gaps(layout) ? 32 : 1;
   ruk_rect place = {0, 0, base.width, base.height};
   for (int next = 1; next <= level; next++) {
     if (lies_beside(next, layout)) {

@@ -24,7 +24,7 @@ struct pyramid_levels {
   }
 };
 
-//   three_taps      five_taps       packed
+//   three_taps      five_taps       packed, reaching
 //   +-------+       +-------+       +-------+
 //   |   0   |       |   0   |       |   0   |
 //   +---+-+-+       +---+-+-+       +---+-+-+
@@ -38,6 +38,7 @@ enum class pyramid_layout {
   three_taps,  // sides are halved and rounded down
   five_taps,   // sides are halved and rounded up, as in a kit record
   packed,      // likewise, without gaps
+  reaching,    // likewise, but n samples become n / 2 + 1, and so reach both edges
 };
 
 // Where a level lies in the buffer, in samples.
