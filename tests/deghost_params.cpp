@@ -3,8 +3,8 @@
 
 #include <numeric>
 
-#include "kit/stat/color.h"
 #include "library_test.h"
+#include "util/color_planes.h"
 #include "util/owned_plane.h"
 #include "util/planar_image.h"
 #include "util/plane_ops.h"
@@ -22,10 +22,7 @@ numbers words_of(const rgb_histograms& histograms) {
 // Of the whole picture in one piece.
 rgb_histograms plain_histograms(yuv_planes<uint8_t> from) {
   const owned_rgb_planes<uint8_t> rgb({from.y.width & ~1, from.y.height & ~1});
-  const uint8_t* const src[] = {from.y.data, from.u.data, from.v.data};
-  const int steps[] = {from.y.step, from.u.step, from.v.step};
-  uint8_t* const dst[] = {rgb.r.data, rgb.g.data, rgb.b.data};
-  ruk_yuv420_to_rgb_8u_p3(src, steps, dst, rgb.r.step, rgb.r.size());
+  qz_lx_yuv420_to_rgb_sse(from, rgb);
   rgb_histograms histograms;
   for (int c = 0; c < 3; c++) {
     qz_lx_compute_histogram(rgb[c], histograms[c]);
@@ -96,6 +93,25 @@ const rgb_histograms reference = exposure([](int v, int) { return v; });
 
 numbers bounds_of(const qz_lx_deghost_params& p) {
   return {p.ref_bounds[1].low, p.ref_bounds[1].high, p.other_bounds[1].low, p.other_bounds[1].high};
+}
+
+// By candlelight there is a tenth as much blue as red. The second exposure is half as bright.
+TEST(deghost_params, match_the_levels_of_a_warm_scene) {
+  dice roll;
+  rgb_histograms seen[2];
+  for (const int exposure : {0, 1}) {
+    const test_frame frame(roll, 512, 2, 512, qz_frame_format_yuv420);
+    const auto [y, u, v] = planes_of(frame);
+    for (int x = 0; x < 512; x++) {
+      const double red = 0.5 * x / (1 + exposure);
+      y[0][x] = y[1][x] = std::lrint(0.604 * red);
+      u[0][x / 2] = std::lrint(128 - 0.284 * red);
+      v[0][x / 2] = std::lrint(128 + 0.282 * red);
+    }
+    ASSERT_EQ(qz_lx_calc_deghost_rgb_cdf_qz(frame, seen[exposure]), rukStsNoErr);
+  }
+  const auto params = qz_lx_init_deghost_params(qz_lx_deghost_default_config(2), seen[0], seen[1]);
+  EXPECT_NEAR(params.luts[2][24], 12, 1);
 }
 
 TEST(deghost_params, match_levels_and_bound_what_both_frames_show) {

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <tuple>
 
-#include "kit/stat/color.h"
+#include "util/color_planes.h"
 #include "util/frame.h"
 #include "util/owned_plane.h"
 #include "util/planar_image.h"
@@ -35,12 +35,7 @@ class band_counter {
       split_chroma(band.u, u, v);
       band = {band.y, u, v};
     }
-    const uint8_t* const src[] = {band.y.data, band.u.data, band.v.data};
-    const int src_steps[] = {band.y.step, band.u.step, band.v.step};
-    uint8_t* const dst[] = {rgb.r.data, rgb.g.data, rgb.b.data};
-    const ruk_status status =
-        ruk_yuv420_to_rgb_8u_p3(src, src_steps, dst, rgb.r.step, {rgb.r.width, rows});
-    if (status < 0) return status;
+    qz_lx_yuv420_to_rgb_sse(band, rgb);
     for (int c = 0; c < 3; c++) {
       if (qz_lx_compute_histogram(rgb[c].band(0, rows), out[c]) != 0) return rukStsNoMemErr;
     }

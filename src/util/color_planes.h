@@ -1,15 +1,14 @@
 // Between planes of 4:2:0 and planes of R, G and B, in full-range BT.601.
 //
-// Four conversions lead from YUV to RGB, and pictures depend on how each rounds:
+// Three conversions lead from YUV to RGB, and pictures depend on how each rounds:
 //
-//                             weights       rounds                   serves
-//   qz_lx_yuv420_to_rgb       11 bits       what chroma adds         HDR's reference target, dumps
-//   to_rgb of bt601.h         floats        the sum                  HDR on the processor
-//   convert_colors            12 bits       the sum                  other formats of frames
-//   ruk_yuv420_to_rgb_8u_p3   another YUV   what chroma adds, down   the histograms for deghosting
+//                         weights   rounds             serves
+//   qz_lx_yuv420_to_rgb   11 bits   what chroma adds   HDR's reference target, dumps
+//   to_rgb of bt601.h     floats    the sum            HDR on the processor, all of its histograms
+//   convert_colors        12 bits   the sum            other formats of frames
 //
-// The first three have a way back, which rounds each pixel and then the mean chroma of four; only
-// that of frames rounds the mean down.
+// Each has a way back, which rounds each pixel and then the mean chroma of four; only that of
+// frames rounds the mean down.
 #pragma once
 
 #include <cstdint>
@@ -46,6 +45,6 @@ qz_lx_algo_status qz_lx_yuv420_to_rgb(yuv_planes<const uint8_t> src, rgb_planes<
 qz_lx_algo_status qz_lx_rgb_to_yuv420(rgb_planes<const uint8_t> src, yuv_planes<uint8_t> dst);
 
 // The same two in single precision, as HDR on the processor converts. An odd last row or column is
-// not written. Only tests and the irradiance map call them.
+// not written. Only tests call the second.
 void qz_lx_yuv420_to_rgb_sse(yuv_planes<const uint8_t> src, rgb_planes<uint8_t> dst);
 void qz_lx_rgb_to_yuv420_sse(rgb_planes<const uint8_t> src, yuv_planes<uint8_t> dst);
