@@ -150,6 +150,35 @@ TEST_F(hdr, lights_a_scene_alike_whichever_way_it_lies) {
   EXPECT_LT(apart, 8);
 }
 
+// To the left of a tower in the haze lies something black, which the bright exposure shows if it is
+// shaken. The tower must not be taken for that.
+TEST_F(hdr, lights_a_shaken_scene_like_a_still_one) {
+  constexpr int width = 512, height = 384;
+  constexpr scene::area tower = {200, 100, 40, 160};
+  const auto photograph = [&](double gain, int shake) {
+    picture made(width, height);
+    for (int y = 0; y < height; y++) {
+      for (int right = 0; right < width; right++) {
+        const int x = right - shake;
+        const bool is_tower =
+            x >= tower.x && x < tower.x + tower.width && y >= tower.y && y < tower.y + tower.height;
+        const double haze = (is_tower ? 28 : 38) + std::sin(x / 7.0) * std::cos(y / 9.0);
+        made.luma(y)[right] = x < 0 ? 0 : gain * haze;
+      }
+    }
+    std::fill(made.chroma(0), made.chroma(height / 2), 128);
+    return made;
+  };
+  const auto light_of_tower = [&](int shake) {
+    hdr_call call(scene::bracket(width, height));
+    call.inputs = {photograph(0.4, 0), photograph(1, 0), photograph(2.5, shake)};
+    for (int i = 0; i < 3; i++) call.input_pvs[i] = post_view(call.inputs[i], 128, 96);
+    EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
+    return brightness(call.output, tower);
+  };
+  EXPECT_NEAR(light_of_tower(16), light_of_tower(0), 3);
+}
+
 TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_else) {
   const auto moved = [](const scene::shake& shake) {
     return [=](scene::shot& it) { it.motion = scene::motion_of(shake, it.width, it.height); };

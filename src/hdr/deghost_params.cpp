@@ -127,10 +127,18 @@ ghost_ramp ramp_between(int low, int high) {
 }  // namespace
 
 ruk_status qz_lx_calc_deghost_rgb_cdf_qz(const qz_frame& frame, rgb_histograms& out) {
+  return qz_lx_calc_deghost_rgb_cdf_qz(frame, {0, 0, frame.width, frame.height}, out);
+}
+
+ruk_status qz_lx_calc_deghost_rgb_cdf_qz(const qz_frame& frame, ruk_rect part,
+                                         rgb_histograms& out) {
   const bool nv12 = frame.format == qz_frame_format_nv12;
   if (!nv12 && frame.format != qz_frame_format_yuv420) return rukStsBadArgErr;
-  const ruk_status status =
-      rgb_cdf(nv12 ? picture{luma_of(frame), chroma_pairs_of(frame), {}} : planes_of(frame), out);
+  const ruk_rect pairs = {part.x, part.y / 2, part.width / 2 * 2, part.height / 2};
+  const picture counted =
+      nv12 ? picture{luma_of(frame).region(part), chroma_pairs_of(frame).region(pairs), {}}
+           : planes_of(frame).region(part);
+  const ruk_status status = rgb_cdf(counted, out);
   LX_CHECK(status != rukStsNoMemErr, status, QZ_LX_DEGHOST, "Out of memory!");
   LX_CHECK_KIT(status, QZ_LX_DEGHOST);
   return rukStsNoErr;

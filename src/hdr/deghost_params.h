@@ -13,6 +13,8 @@ using rgb_histograms = std::array<qz_lx_hist256, 3>;
 // Of an nv12 or yuv420 frame, without an odd last row or column; any other format is
 // rukStsBadArgErr.
 ruk_status qz_lx_calc_deghost_rgb_cdf_qz(const qz_frame& frame, rgb_histograms& out);
+// The same of a part alone, which starts at an even column and row.
+ruk_status qz_lx_calc_deghost_rgb_cdf_qz(const qz_frame& frame, ruk_rect part, rgb_histograms& out);
 
 // The same for an image of these two types, whose sides must be even. Only tests call it.
 qz_lx_algo_status qz_lx_calc_deghost_rgb_cdf(const qz_lx_planar_image& image, rgb_histograms& out);

@@ -8,6 +8,7 @@
 //   aligned       a new frame    input 1        the output
 //   deghosted     input 0        input 1        input 2        which frees the output
 #include <bit>
+#include <cmath>
 
 #include "hdr/chroma_blend.h"
 #include "hdr/deghost.h"
@@ -50,7 +51,9 @@ class composition {
   ruk_status warp();
   void dump_alignment() const;
   ruk_status deghost();
-  ruk_status qz_lx_hdr_deghost_host(int pair, const rgb_histograms& of_reference) const;
+  std::array<ruk_rect, 2> common_parts(const exposure_pair& pair) const;
+  ruk_status qz_lx_hdr_deghost_host(int pair, const rgb_histograms& of_reference,
+                                    ruk_rect common_part) const;
   ruk_status qz_lx_hdr_lumaproc_host() const;
   ruk_status qz_lx_hdr_chroma_host() const;
   ruk_status qz_lx_hdr_irradiance_host(const qz_frame& irradiance) const;
@@ -176,21 +179,37 @@ void composition::dump_alignment() const {
 }
 
 ruk_status composition::deghost() {
-  rgb_histograms of_reference;
-  LX_CHECK(qz_lx_calc_deghost_rgb_cdf_qz(post_views[hdr_reference], of_reference) == rukStsNoErr,
-           rukStsErr, story, "Error calculating soruce histogram for deghosting");
   for (int i = 0; i < hdr_pair_count; i++) {
-    LX_CHECK_KIT(qz_lx_hdr_deghost_host(i, of_reference), story);
+    const auto [here, there] = common_parts(pairs[i]);
+    rgb_histograms of_reference;
+    LX_CHECK(
+        qz_lx_calc_deghost_rgb_cdf_qz(post_views[hdr_reference], here, of_reference) == rukStsNoErr,
+        rukStsErr, story, "Error calculating soruce histogram for deghosting");
+    LX_CHECK_KIT(qz_lx_hdr_deghost_host(i, of_reference, there), story);
   }
   aligned_dark.reset();
   return rukStsNoErr;
 }
 
-ruk_status composition::qz_lx_hdr_deghost_host(int pair, const rgb_histograms& of_reference) const {
+// The parts of the post-views of the reference and of the other frame that show the same. What one
+// shows alone would spoil the match of their levels.
+std::array<ruk_rect, 2> composition::common_parts(const exposure_pair& pair) const {
+  const auto [width, height] = luma_of(post_views[hdr_reference]).size();
+  const qz_lx_motion motion = pair.left_out ? qz_lx_motion() : pair.motion;
+  const position centre = motion.map({output.width / 2.0, output.height / 2.0});
+  const int right = 2 * std::lround((centre.x / output.width - 0.5) * width / 2);
+  const int down = 2 * std::lround((centre.y / output.height - 0.5) * height / 2);
+  const int columns = width - std::abs(right), rows = height - std::abs(down);
+  return {{{std::max(-right, 0), std::max(-down, 0), columns, rows},
+           {std::max(right, 0), std::max(down, 0), columns, rows}}};
+}
+
+ruk_status composition::qz_lx_hdr_deghost_host(int pair, const rgb_histograms& of_reference,
+                                               ruk_rect common_part) const {
   const int k = other_frames[pair];
   rgb_histograms of_other;
-  LX_CHECK(qz_lx_calc_deghost_rgb_cdf_qz(post_views[k], of_other) == rukStsNoErr, rukStsErr,
-           QZ_LX_HDR_CPU, "Error calculating deghosting target histogram");
+  LX_CHECK(qz_lx_calc_deghost_rgb_cdf_qz(post_views[k], common_part, of_other) == rukStsNoErr,
+           rukStsErr, QZ_LX_HDR_CPU, "Error calculating deghosting target histogram");
   const qz_lx_deghost_params params =
       qz_lx_init_deghost_params(config.deghost_configs[pair], of_reference, of_other);
   const ruk_status status = qz_lx_deghost_host(planes_of(frames[hdr_reference]),
