@@ -321,6 +321,32 @@ TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   });
 }
 
+// A strong red has hardly any green, and there it is as noisy as what is nearly black.
+TEST(hdr_stages, deghosting_takes_the_noise_of_a_red_for_no_motion) {
+  dice roll;
+  const ruk_size size = {160, 160};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  const auto fill = [](const test_frame& frame, int y, int u, int v) {
+    fill_plane(planes_of(frame).y, y);
+    fill_plane(planes_of(frame).u, u);
+    fill_plane(planes_of(frame).v, v);
+  };
+  fill(reference, 45, 103, 182);  // R G B = 121 15 1
+  for (int y = 0; y < size.height; y += 2) {
+    for (int x = 0; x < size.width; x += 2) {
+      fill_plane(luma_of(reference).region(x, y, 2, 2), 45 + roll.between(-3, 3));
+    }
+  }
+  fill(other, 179, 35, 129);  // 181 211 14
+  qz_lx_deghost_params params = for_a_dark_reference(roll);
+  for (int v = 0; v < 256; v++) params.luts[0][v] = byte(3 * v / 2);
+  with_both_builds([&] {
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    EXPECT_EQ(image(luma_of(made)).samples, image(luma_of(other)).samples);
+  });
+}
+
 // Only a strip along one side is dark, and there the other frame has a black edge, as one that was
 // shaken may have. That is no noise: what moved in the strip is a ghost.
 TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {

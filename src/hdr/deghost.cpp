@@ -9,6 +9,7 @@
 
 #include "base/status.h"
 #include "hdr/deghost_loops.h"
+#include "util/color_planes.h"
 #include "util/dumps.h"
 #include "util/owned_plane.h"
 #include "util/tiles.h"
@@ -64,9 +65,10 @@ int usual_difference(const difference_counts& counts) {
   return difference;
 }
 
-// Where the reference is nearly black, one of its levels may stand for many of a brighter frame's,
-// and its noise looks like motion. But most of a scene stands still, so what sets the frames apart
-// in most of these blocks is noise, as far as a few levels of the reference explain it.
+// Most of a luma is green. Where that is nearly black in the reference, as also beside a strong
+// red, one of its levels may stand for many of a brighter frame's, and its noise looks like motion.
+// But most of a scene stands still, so what sets the frames apart in most of these blocks is noise,
+// as far as a few levels of the reference explain it.
 bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_levels& noise) {
   constexpr int nearly_black = 32;  // from here on hardly any table is steep
   constexpr int few = 8;            // less leaves specks, more leaves what has moved
@@ -78,32 +80,37 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
   // Near its edges the other frame may not show the scene.
   const ruk_point edge = {map.width / 16, map.height / 16};
   const ruk_size inside = {map.width - 2 * edge.x, map.height - 2 * edge.y};
-  difference_counts all = {}, by_luma[nearly_black] = {};  // of the nearly black blocks
+  difference_counts all = {}, by_green[nearly_black] = {};  // of the nearly black blocks
   std::mutex counting;
-  const auto make = [&] { return plane_stack<uint8_t, 2>({inside.width, 1}); };
+  const auto make = [&] { return plane_stack<uint8_t, 4>({2 * inside.width, 2}); };
   const auto sample = [&](const auto& room, ruk_rect band) {
     const int y = edge.y + band.y * inside.height / sampled_rows;
     const ruk_rect pixels = {2 * edge.x, 2 * y, 2 * inside.width, 2};
     const frame_pair row = {frames.reference.region(pixels), frames.other.region(pixels)};
-    deghost_roi_match_row(params, {}, row, {room[0], room[1], {}});
+    const rgb_planes<uint8_t> rgb = {room[0], room[1], room[2]};
+    const ghost_maps<uint8_t> differences = {
+        room[3].region(0, 0, inside.width, 1), room[3].region(0, 1, inside.width, 1), {}};
+    qz_lx_yuv420_to_rgb_sse(row.reference, rgb);
+    deghost_roi_match_row(params, {}, row, differences);
     const std::lock_guard lock(counting);
     for (int x = 0; x < inside.width; x++) {
-      const int luma = row.reference.y[0][2 * x];
-      if (luma >= nearly_black) continue;
-      all[room[0][0][x]]++;
-      by_luma[luma][room[0][0][x]]++;
+      const int green = rgb.g[0][2 * x];
+      if (green >= nearly_black) continue;
+      const int difference = differences.luma[0][x];
+      all[difference]++;
+      by_green[green][difference]++;
     }
   };
   if (!deghost_roi_vec({inside.width, sampled_rows}, 1, make, sample)) return false;
 
   const int limit = usual_difference(all);
-  for (int luma = 0; luma < nearly_black; luma++) {
-    // If only one thing has that luma, all of its blocks may have moved. If no sample has it, those
-    // of the others speak for it.
-    const auto& counts = by_luma[luma] == difference_counts{} ? all : by_luma[luma];
+  for (int green = 0; green < nearly_black; green++) {
+    // If only one thing has that green, all of its blocks may have moved. If no sample has it,
+    // those of the others speak for it.
+    const auto& counts = by_green[green] == difference_counts{} ? all : by_green[green];
     const int difference = std::min(usual_difference(counts), limit);
-    noise.luma[luma] =
-        std::clamp(difference - tolerated, 0, doubt_about(params.luts[1], luma, few));
+    noise.luma[green] =
+        std::clamp(difference - tolerated, 0, doubt_about(params.luts[1], green, few));
   }
   return true;
 }

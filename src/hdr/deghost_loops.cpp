@@ -160,7 +160,7 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
                                distance(found, {0.5f, -0.41869f, -0.08131f}));
       // The first pixel of a block speaks for it.
       const auto& [r, g, b] = rgb.of[0];
-      const words moved = max(luma - of_parity(luma_noise[reference.y[0]], 0), all(0));
+      const words moved = max(luma - of_parity(luma_noise[g], 0), all(0));
       const words colour = of_parity(colour_noise[min(min(r, g), b)], 0);
       store_words(raw.luma[row], at, on_ramp(moved, params.luma_ramp));
       // Where lumas agree, a colour that the reference may have lost proves nothing.

@@ -19,7 +19,7 @@ struct frame_pair {
 
 // How much of a difference is put down to noise and lost colours of the reference.
 struct noise_levels {
-  uint8_t luma[256];    // by its luma
+  uint8_t luma[256];    // by its green
   uint8_t colour[256];  // by the least of R, G and B
 };
 
