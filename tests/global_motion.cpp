@@ -268,14 +268,8 @@ TEST(global_motion, of_noise_of_any_size_is_finite_or_fails) {
                                     .search_levels = roll.between(1, 4),
                                     .model = roll.between(-1, 5)};
     qz_lx_motion motion;
-    const bool found =
-        qz_lx_global_me_pyramids({{b, a}}, {&config, 1}, {&motion, 1}) == QZ_LX_ME_FOUND;
-    found_count += found;
+    found_count += qz_lx_global_me_pyramids({{b, a}}, {&config, 1}, {&motion, 1}) == QZ_LX_ME_FOUND;
     for (const double entry : motion.m) ASSERT_TRUE(std::isfinite(entry)) << i;
-    // A projective search that runs out of the frame still has rest to try.
-    const bool can_rest = config.sampling != QZ_LX_ME_SPARSE && config.search_levels <= a.depth &&
-                          &motion_model_of(config.model) == &motion_model_of(QZ_LX_ME_PROJECTIVE);
-    EXPECT_TRUE(found || !can_rest) << i;
   }
   EXPECT_GT(found_count, 100);
 }

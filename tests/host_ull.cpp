@@ -131,6 +131,17 @@ TEST_P(ull, composes_into_the_first_frame) {
   EXPECT_TRUE(call.inputs[0] == expected);
 }
 
+TEST(ull_version_1, leaves_out_what_a_camera_shows_that_swings_away) {
+  constexpr int width = 512, height = 384;
+  std::vector shots = scene::night(width, height, 4);
+  const picture expected = composed(night_call({shots[0], shots[1]}), version_1);
+  for (const auto& [right, down] : {std::pair{0.12, 0.12}, {0.12, -0.12}, {-0.12, 0.12}}) {
+    const scene::shake swing = {.right = right * width, .down = down * height};
+    shots[2].motion = shots[3].motion = scene::motion_of(swing, width, height);
+    EXPECT_TRUE(composed(night_call(shots), version_1) == expected) << right << ", " << down;
+  }
+}
+
 TEST(ull_version_1, takes_frames_as_aligned_and_leaves_out_those_to_ignore) {
   const night_call all(still(scene::night(200, 120, 4)));
   const auto of = [&](std::vector<int> frames, std::vector<int32_t> ignored) {

@@ -20,8 +20,7 @@ void qz_lx_hdr_alignment_config(int32_t width, int32_t height, std::span<qz_lx_m
                   .sampling = bright ? QZ_LX_ME_SPARSE : QZ_LX_ME_GRID,
                   .sample_levels = levels,
                   .search_levels = levels,
-                  .ref_high = uint8_t(bright ? 250 : 255),
-                  .must_show_the_same = true};
+                  .ref_high = uint8_t(bright ? 250 : 255)};
   }
   qz_lx_alignment_pyramid_indices(configs);
 }

@@ -51,9 +51,6 @@ struct qz_lx_me_config {
   uint8_t sample_low = 0;  // points are sought within these values, both ends included
   uint8_t sample_high = 255;
   int32_t model = QZ_LX_ME_PROJECTIVE;  // a qz_lx_me_model; any other is estimated as projective
-  // In a projective search, whether a frame that shows something else has no motion. Otherwise it
-  // gets the one that fits best, at worst rest.
-  bool must_show_the_same = false;
 };
 
 // How many levels over a side of so many pixels still show more than 64 of them; 0 or less if none.

@@ -86,7 +86,7 @@ class motion_search {
       if (most_alike < surely_alike && search(simpler)) compare();
     }
     motion = best;
-    return config.must_show_the_same && !shows_the_same() ? QZ_LX_ME_NONE : QZ_LX_ME_FOUND;
+    return shows_the_same() ? QZ_LX_ME_FOUND : QZ_LX_ME_NONE;
   }
 
  private:
