@@ -9,16 +9,16 @@
 //   qz_lx_uninit              after the last instance has ended
 //
 // Ownership. What the host passes stays the host's: frames and their pixels, tuning data, tables,
-// records of callbacks. The library keeps a pointer only to the three records given to qz_lx_init,
-// which must last until qz_lx_uninit. What the library makes goes back through the matching call.
-// Reserved fields are 0.
+// records of callbacks. The library keeps pointers only to the three records given to qz_lx_init
+// and to what open_firmware returns: these must last until qz_lx_uninit. What the library makes
+// goes back through the matching call. Reserved fields are 0.
 //
 // Threads. qz_lx_init and qz_lx_uninit must not overlap any other call. All other calls may run
 // side by side, as long as no two of them use the same instance or write the same frame. A call
-// shares its work with threads of the library, one for each further processor; they start with the
-// first such call, take no signals and end when the library is unloaded. A process may exit or fork
-// at any time; the child can go on with any instance on the processor that no call was using. For
-// a calling thread, 256 KB of stack are ample.
+// shares its work with threads of the library. They start with the first such call, one for each
+// further processor that its thread may use, take no signals and end when the library is unloaded.
+// A process may exit or fork at any time; the child can go on with any instance on the processor
+// that no call was using. For a calling thread, 256 KB of stack are ample.
 //
 // Arithmetic. Results do not depend on the number of threads, nor on the floating-point state of
 // the caller, who finds that state as it was.
@@ -176,7 +176,7 @@ typedef struct qz_lx_context qz_lx_context;
 LX_EXPORT void qz_lx_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_env* env,
                           const qz_lx_mem_callbacks* mem);
 
-// Frees the context and ends the log, of which a process has only one. Extensions are unloaded
+// Frees the context and ends the log, of which a process has only one. The host unloads extensions
 // before.
 LX_EXPORT void qz_lx_uninit(qz_lx_context* ctx);
 
@@ -231,7 +231,7 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //              read. 320 columns are enough: the luma of the result is then, on average, within
 //              about 2 levels of what full-size ones give. With 16, parts may be 100 levels off.
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. Sides
-//              should be even.
+//              should be even, those of the inputs too.
 //
 // An exposure is left out if it is shifted against the middle one by more than 3.9% of a side,
 // shows another scene, or is white or black all over. One that shows nothing but a few lights may
@@ -316,18 +316,19 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. The second
 //              is not the larger.
 //
-// What the luma shows to have moved is taken from the first frame alone, and so is what a frame
-// shows that is shifted by more than 3.9% of a side. With a tuned level of 0 the burst is passed
-// by: the outputs are copies of the first frame and its post-view.
+// What the luma shows to have moved is taken from the first frame alone. Of a frame that cannot be
+// aligned, such as one that is shifted by more than 3.9% of a side or has fewer than about 80 rows,
+// version 1 uses nothing, and version 2 what looks alike. With a tuned level of 0 the burst is
+// passed by: the outputs are copies of the first frame and its post-view.
 //
-// QZ_LX_ERR_NONE  both outputs are written.
+// QZ_LX_ERR_NONE  both outputs are written. If memory was short, a stage may have been left out.
 // After any other status version 2 has passed the burst by, as far as the frames allow that.
 // Version 1 has no picture then:
 // QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_ERR_SIZE_MISMATCH  a rule above is broken, or the gain is negative,
 //                 which the log does not say; nothing is written. But with a tuned level of 0
-//                 `output` is, where only the post-views differ in `size`.
-// QZ_LX_ERR_INTERNAL, QZ_LX_ERR_PROCESSING  memory ran out, or the frames are too small: a side
-//                 below 64 pixels may be, and one of 1 in `output_pv` is.
+//                 `output` may be, and the status may be QZ_LX_ERR_INTERNAL.
+// QZ_LX_ERR_INTERNAL, QZ_LX_ERR_PROCESSING, QZ_LX_ERR_NO_MEMORY  memory ran out, or the frames are
+//                 too small: a side below 64 pixels may be, and one of 1 in `output_pv` is.
 // On the unit, QZ_LX_ERR_PROCESSING also means that firmware is missing or has failed, and a
 // failure of the host's `map` is passed on as it is.
 LX_EXPORT qz_lx_err qz_lx_ull_compose(qz_lx_ull_handle* handle, qz_frame* output,

@@ -13,7 +13,8 @@ namespace {
 
 using text = char[1024];
 
-// What a value changes depends on the kind of its setting. An invalid number changes nothing.
+// What a value changes depends on the kind of its setting. A number changes only if the value
+// begins with one.
 void assign(bool& setting, const char* value) {
   setting = std::string_view(value).starts_with("on");
 }

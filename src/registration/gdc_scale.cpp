@@ -31,8 +31,8 @@ qz_lx_gdc_coeff_table table_for(int32_t interpolation, gdc_precision precision) 
   return table;
 }
 
-// The destination spans the source from its first sample to its last, or to the last but one of an
-// odd side.
+// As many steps as the destination has samples lead from the first sample of the source to its
+// last. An odd last row or column of luma does not count.
 void scale_picture(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst,
                    const gdc_sampler& sampler) {
   const int64_t pixel = sampler.precision.fractions();

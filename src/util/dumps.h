@@ -31,7 +31,7 @@ class dump_name {
 
 // Raw files: _P420.yuv of nv12 and yuv420, always planar, and _P400.yuv of luma alone, to which the
 // second adds a chroma of 0. Several are numbered from _01. One of another format ends the dump, as
-// does a frame without pixels.
+// does a qz_frame without data.
 void qz_lx_log_qz_frame(int level, std::span<const qz_frame> frames, const dump_name& name);
 void qz_lx_log_yuv_frame(int level, std::span<const qz_lx_planar_image> images,
                          const dump_name& name);

@@ -22,9 +22,9 @@ struct ruk_pyramid_down_state {
 };
 
 // Makes a state for sources of up to `srcRoi`. The kernel has an odd length of at least 3 and is
-// scaled to a sum of 1, unless its sum is 0; negative taps may overflow. Its left half stands for
-// both: where they differ the answer is rukStsSymKernelExpected, and the state is usable all the
-// same. `rate` lies above 1 and at most at 10, `mode` is 2.
+// scaled to a sum of 1, unless its sum is 0; with negative taps, any may overflow. Its left half
+// stands for both: where they differ the answer is rukStsSymKernelExpected, and the state is usable
+// all the same. `rate` lies above 1 and at most at 10, `mode` is 2.
 ruk_status ruk_pyramid_layer_down_init_8u_c1(ruk_pyramid_down_state** state, ruk_size srcRoi,
                                              float rate, const int16_t* kernel, int kernelSize,
                                              int mode);

@@ -12,8 +12,8 @@
 // null. Source, buffer and destination lie apart. After rukStsSingularErr `dst` is of no use.
 //
 // The determinant must lie well within the range of floats: a tiny one, or a tiny pivot, can count
-// as 0, and one that overflows can spoil the inverse without an error. The time grows with the
-// fifth power of the order.
+// as 0, and a determinant or a minor that overflows can spoil the inverse without an error. The
+// time grows with the fifth power of the order.
 KIT_FUNCTION(ruk_status, ruk_matrix_invert_32f, const float* src, int srcRowStride,
              int srcElemStride, float* buffer, float* dst, int dstRowStride, int dstElemStride,
              int order);

@@ -14,5 +14,6 @@ KIT_FUNCTION(ruk_status, ruk_lut_16u_c1, const uint16_t* src, int srcStep, uint1
              int dstStep, ruk_size roi, const int32_t* values, const int32_t* levels, int nLevels);
 
 // Interval k becomes the line from values[k] towards values[k + 1], rounded to the nearest integer.
+// One that holds a single pixel value becomes values[k].
 KIT_FUNCTION(ruk_status, ruk_lut_linear_8u_c1, const uint8_t* src, int srcStep, uint8_t* dst,
              int dstStep, ruk_size roi, const int32_t* values, const int32_t* levels, int nLevels);
