@@ -177,6 +177,7 @@ TEST(gdc_warp, version_2_knows_the_limits_of_the_unit) {
       {wide, {0, 0, 64.03125, 64}, 2, by_lines, 2, "Coordinates not allowed"},
       {wide, {0, 0, 64.03125, 64}, 2, by_lines, 1, ""},
       {wide, {0, 0, 96, 96}, 0, by_lines, 2, ""},
+      {wide, {0, 66, 32, 98}, 2, by_lines, 3, "Coordinates not allowed"},
       {{0, 192.0625, 0, 192}, high, 0, by_lines, 1, "Coordinates not allowed"},
       {{0, 300, 0, 300}, high, 3, by_lines, 3, ""},
       {{0, 96, 17, 113}, high, 2, by_lines, 3, "Coordinates not allowed"},

@@ -143,23 +143,25 @@ TEST(global_motion, is_not_pulled_by_a_moving_tenth_of_the_picture) {
 }
 
 TEST(global_motion, of_each_model_is_found_by_that_model) {
+  // In a wide or a high frame, a turn may be found in spite of a wrong sign.
+  constexpr ruk_size square = {240, 240};
   // A camera with a focal length of 400 pixels that turns by 0.01 sideways or upward.
   const double c = std::cos(0.01), s = std::sin(0.01);
   const qz_lx_motion pan = {{c, 0, 400 * s, 0, 1, 0, -s / 400, 0, c}};
   const qz_lx_motion tilt = {{1, 0, 0, 0, c, 400 * s, 0, -s / 400, c}};
   const std::pair<qz_lx_me_model, qz_lx_motion> cases[] = {
-      {QZ_LX_ME_TRANSLATION, motion_of({-5.5, 3.25}, small)},
-      {QZ_LX_ME_RIGID, motion_of({3.4, -2.1, 1.2}, small)},
+      {QZ_LX_ME_TRANSLATION, motion_of({-5.5, 3.25}, square)},
+      {QZ_LX_ME_RIGID, motion_of({3.4, -2.1, 1.2}, square)},
       {QZ_LX_ME_AFFINE, {{1.01, 0.015, -4, 0.005, 0.985, 3, 0, 0, 1}}},
-      {QZ_LX_ME_PROJECTIVE, motion_of({2, 1, 0.5, 1.01, 0.015, -0.01}, small)},
-      {QZ_LX_ME_ROTATION, qz_lx_homography_recenter(pan, {159.5, 119.5})},
-      {QZ_LX_ME_ROTATION, motion_of({.turn = 1.5}, small)},
-      {QZ_LX_ME_ROTATION, qz_lx_homography_recenter(tilt, {159.5, 119.5})},
+      {QZ_LX_ME_PROJECTIVE, motion_of({2, 1, 0.5, 1.01, 0.015, -0.01}, square)},
+      {QZ_LX_ME_ROTATION, qz_lx_homography_recenter(pan, {119.5, 119.5})},
+      {QZ_LX_ME_ROTATION, motion_of({.turn = 1.5}, square)},
+      {QZ_LX_ME_ROTATION, qz_lx_homography_recenter(tilt, {119.5, 119.5})},
   };
   dice roll;
-  picture frame = draw_waves(roll, small);
+  picture frame = draw_waves(roll, square);
   for (const auto& [model, truth] : cases) {
-    const picture reference = draw_waves(roll, small, {truth});
+    const picture reference = draw_waves(roll, square, {truth});
     for (const int sampling : {QZ_LX_ME_GRID, QZ_LX_ME_SPARSE}) {
       const qz_lx_me_config config = {
           .sampling = sampling, .focal_current = 400, .focal_reference = 400, .model = model};
