@@ -1,7 +1,9 @@
 // Reading and writing with libjpeg, a row of Y Cb Cr triples at a time.
 #include "jpeg.h"
 
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -64,10 +66,9 @@ struct codec : Record {
 
 using file = std::unique_ptr<std::FILE, decltype([](std::FILE* open) { std::fclose(open); })>;
 
-file open_file(const fs::path& path, const char* mode) {
-  file opened(std::fopen(path.c_str(), mode));
-  if (!opened) fail_with_errno();
-  return opened;
+file opened(std::FILE* stream) {
+  if (!stream) fail_with_errno();
+  return file(stream);
 }
 
 // The thumbnail would show the photograph and not what is made of it. The link to it lies behind
@@ -127,7 +128,7 @@ void read_pixels(jpeg_decompress_struct& jpeg, picture& pixels) {
 }
 
 photograph decode(const std::string& path) {
-  const file source = open_file(path, "rb");
+  const file source = opened(std::fopen(path.c_str(), "rb"));
   codec<jpeg_decompress_struct> jpeg;
   jpeg_create_decompress(&jpeg);
   jpeg_stdio_src(&jpeg, source.get());
@@ -177,6 +178,23 @@ void encode(file target, const picture& pixels, int quality, const std::vector<s
   if (std::fclose(target.release()) != 0) fail_with_errno();
 }
 
+int make_file(const fs::path& path, mode_t rights) {
+  const int made = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, rights);
+  if (made >= 0) return made;
+  if (errno == EEXIST) throw std::runtime_error(path.string() + " is in the way");
+  fail_with_errno();
+}
+
+// Gives a new file the owner, the group and the rights of an old one, as far as the system allows
+// that, but never the right to run as either.
+void take_over(int made, const struct stat& old) {
+  [[maybe_unused]] const bool keeps_owner = fchown(made, old.st_uid, -1) == 0;
+  const bool keeps_group = fchown(made, -1, old.st_gid) == 0;
+  // To the old file, the members of another group were others.
+  const mode_t of_group = keeps_group ? old.st_mode & 0070 : (old.st_mode & 0007) << 3;
+  fchmod(made, (old.st_mode & 0707) | of_group);
+}
+
 // While it lives, signals wait, so that none ends the program and leaves a draft behind.
 struct signal_pause {
   signal_pause() {
@@ -201,22 +219,23 @@ photograph read_jpeg(const std::string& path) try {
 void write_jpeg(const std::string& path, const picture& pixels, int quality,
                 const std::vector<segment>& metadata) {
   const signal_pause uninterrupted;
-  std::error_code ignored;
-  fs::path target = path, draft;
+  fs::path draft;  // once this call has made it
   try {
     // Renaming must replace neither a device or a link nor a protected file.
-    const fs::file_status old = fs::status(path, ignored);
-    if (fs::exists(old)) {
-      if (!fs::is_regular_file(old)) throw std::runtime_error("not an ordinary file");
-      target = fs::canonical(path);
-      if (access(target.c_str(), W_OK) != 0) fail_with_errno();
-    }
-    draft = target.parent_path() / (".lx-" + std::to_string(getpid()) + ".part");
-    file opened = open_file(draft, "wbx");
-    if (fs::exists(old)) fs::permissions(draft, old.permissions());
-    encode(std::move(opened), pixels, quality, metadata);
+    struct stat old;
+    const bool replaces = stat(path.c_str(), &old) == 0;
+    if (replaces && !S_ISREG(old.st_mode)) throw std::runtime_error("not an ordinary file");
+    if (replaces && access(path.c_str(), W_OK) != 0) fail_with_errno();
+    const fs::path target = replaces ? fs::canonical(path) : fs::path(path);
+    const fs::path part = target.parent_path() / (".lx-" + std::to_string(getpid()) + ".part");
+    // What replaces a file is for its owner alone until it has the rights of that file.
+    const int made = make_file(part, replaces ? 0600 : 0666);
+    draft = part;
+    if (replaces) take_over(made, old);
+    encode(opened(fdopen(made, "wb")), pixels, quality, metadata);
     if (std::rename(draft.c_str(), target.c_str()) != 0) fail_with_errno();
   } catch (const std::exception& error) {
+    std::error_code ignored;
     fs::remove(draft, ignored);
     throw std::runtime_error("cannot write " + path + ": " + error.what());
   }

@@ -90,17 +90,38 @@ expect 0 "382 x 286, $composed" '' hdr odd_dark.jpg odd_middle.jpg odd_bright.jp
 } >start
 head -c 70 out/o.jpg | cmp - start || fail "other metadata"
 
-# A file that is replaced keeps its links and who may read it. One that may not be written stays.
+# A new file has the usual rights. One that is replaced keeps its links, its owner and who may read
+# it; where the system refuses that, nobody else may. One that may not be written stays.
+[ "$(stat -c %a hdr.jpg)" = "$(stat -c %a stdout)" ] || fail "unusual rights"
 cp middle.jpg old.jpg
-chmod 600 old.jpg
+chmod 6640 old.jpg
 ln -s old.jpg link_to_old.jpg
 last='hdr dark.jpg middle.jpg bright.jpg -o link_to_old.jpg'
 "$compose" hdr dark.jpg middle.jpg bright.jpg -o link_to_old.jpg >stdout 2>stderr || fail "no output"
 cmp old.jpg hdr.jpg || fail "another picture behind the link"
-[ "$(stat -c %a old.jpg)" = 600 ] || fail "other rights"
+[ "$(stat -c %a old.jpg)" = 640 ] || fail "other rights"
+while read -r refused rights; do
+  chown 12345:23456 old.jpg 2>/dev/null || break  # only root can
+  chmod 664 old.jpg
+  last="hdr dark.jpg middle.jpg bright.jpg -o old.jpg, without the right to $refused"
+  setpriv --bounding-set "-$refused" "$compose" hdr dark.jpg middle.jpg bright.jpg -o old.jpg \
+    >stdout 2>stderr || fail "no output"
+  [ "$(stat -c '%u:%g %a' old.jpg)" = "$rights" ] || fail "other rights"
+done <<END
+chown 0:0 644
+fowner 12345:23456 600
+END
 chmod 400 old.jpg
 [ -w old.jpg ] || expect 1 '' 'cannot write old.jpg: Permission denied' \
   hdr dark.jpg middle.jpg bright.jpg -o old.jpg
+
+# The draft of another process stays, too.
+last='hdr dark.jpg middle.jpg bright.jpg -o new.jpg, beside a draft'
+# shellcheck disable=SC2016
+sh -c 'echo draft >.lx-$$.part && exec "$0" hdr dark.jpg middle.jpg bright.jpg -o new.jpg' \
+  "$compose" >stdout 2>stderr && fail "no error"
+holds stderr 'lx-compose: cannot write new.jpg: .lx-[0-9]+.part is in the way' || fail "another error"
+grep -qx draft .lx-*.part || fail "the draft is gone"
 
 # What cannot be aligned: one frame is left out, and with two the output is the middle frame, colour
 # or grey.
