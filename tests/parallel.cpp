@@ -5,6 +5,7 @@
 #include <signal.h>
 
 #include <atomic>
+#include <barrier>
 #include <cstdlib>
 #include <thread>
 #include <vector>
@@ -87,6 +88,23 @@ TEST_P(parallel, goes_on_after_a_fork) {
         std::_Exit(sum == 100 ? 0 : 1);
       },
       testing::ExitedWithCode(0), "");
+}
+
+TEST_P(parallel, has_stack_enough_where_the_threads_of_the_host_have_not) {
+  const auto compose = [threads = GetParam() + 1] {
+    pthread_attr_t small;
+    pthread_attr_init(&small);
+    pthread_attr_setstacksize(&small, 64 << 10);
+    pthread_setattr_default_np(&small);
+    std::barrier all(threads);
+    platform::parallel_each(threads, [&](int) {
+      all.arrive_and_wait();  // each thread runs one
+      volatile char scratch[100 << 10];
+      for (size_t i = sizeof scratch; i > 0; i--) scratch[i - 1] = 0;
+    });
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(compose(), testing::ExitedWithCode(0), "");
 }
 
 // As a host may do in its log's callback, on any thread.

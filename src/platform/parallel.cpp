@@ -126,7 +126,14 @@ class pool {
       static_cast<pool*>(self)->serve();
       return nullptr;
     };
-    while (started < count && pthread_create(&threads[started], nullptr, run, this) == 0) started++;
+    // The host may have made its threads' stacks small, or filled them with thread-local variables.
+    pthread_attr_t roomy;
+    size_t stack;
+    pthread_attr_init(&roomy);
+    pthread_attr_getstacksize(&roomy, &stack);
+    pthread_attr_setstacksize(&roomy, stack + (256 << 10));
+    while (started < count && pthread_create(&threads[started], &roomy, run, this) == 0) started++;
+    pthread_attr_destroy(&roomy);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
   }
 
