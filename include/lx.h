@@ -18,7 +18,7 @@
 // shares its work with threads of the library. They start with the first such call, one for each
 // further processor that its thread may use, take no signals and end when the library is unloaded.
 // A process may exit or fork at any time; the child can go on with any instance on the processor
-// that no call was using. For a calling thread, 256 KB of stack are ample.
+// that no call was using. A calling thread must not be cancelled; 256 KB of stack are ample for it.
 //
 // Arithmetic. Results do not depend on the number of threads, nor on the floating-point state of
 // the caller, who finds that state as it was.
