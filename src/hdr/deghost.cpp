@@ -80,7 +80,7 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
   // Near its edges the other frame may not show the scene.
   const ruk_point edge = {map.width / 16, map.height / 16};
   const ruk_size inside = {map.width - 2 * edge.x, map.height - 2 * edge.y};
-  difference_counts all = {}, by_green[nearly_black] = {};  // of the nearly black blocks
+  difference_counts all = {}, by_green[nearly_black] = {};  // where it is nearly black
   std::mutex counting;
   const auto make = [&] { return plane_stack<uint8_t, 4>({2 * inside.width, 2}); };
   const auto sample = [&](const auto& room, ruk_rect band) {

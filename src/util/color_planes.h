@@ -4,7 +4,7 @@
 //
 //                         weights   rounds             serves
 //   qz_lx_yuv420_to_rgb   11 bits   what chroma adds   HDR's reference target, dumps
-//   to_rgb of bt601.h     floats    the sum            HDR on the processor, all of its histograms
+//   to_rgb of bt601.h     floats    the sum            HDR on the processor, colour histograms
 //   convert_colors        12 bits   the sum            other formats of frames
 //
 // Each has a way back, which rounds each pixel and then the mean chroma of four; only that of
