@@ -244,19 +244,20 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
   }
 }
 
+void paint(const test_frame& frame, int y, int u, int v) {
+  fill_plane(planes_of(frame).y, y);
+  fill_plane(planes_of(frame).u, u);
+  fill_plane(planes_of(frame).v, v);
+}
+
 // By candlelight blue is lost in the reference, and only in it: the brighter frame's is no ghost,
 // whether its table has its cliff above the reference's level or below.
 TEST(hdr_stages, deghosting_keeps_a_colour_that_one_channel_has_lost) {
   dice roll;
   const ruk_size size = {160, 160};
   const test_frame reference = planar(roll, size), other = planar(roll, size);
-  const auto fill = [](const test_frame& frame, int y, int u, int v) {
-    fill_plane(planes_of(frame).y, y);
-    fill_plane(planes_of(frame).u, u);
-    fill_plane(planes_of(frame).v, v);
-  };
-  fill(reference, 20, 118, 150);  // R G B = 51 8 2
-  fill(other, 53, 164, 163);      // 102 16 117
+  paint(reference, 20, 118, 150);  // R G B = 51 8 2
+  paint(other, 53, 164, 163);      // 102 16 117
   qz_lx_deghost_params params = without_tables(roll, default_config().deghost_configs[1]);
   for (const bool lies_above : {true, false}) {
     for (int v = 0; v < 256; v++) {
@@ -326,18 +327,13 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_red_for_no_motion) {
   dice roll;
   const ruk_size size = {160, 160};
   const test_frame reference = planar(roll, size), other = planar(roll, size);
-  const auto fill = [](const test_frame& frame, int y, int u, int v) {
-    fill_plane(planes_of(frame).y, y);
-    fill_plane(planes_of(frame).u, u);
-    fill_plane(planes_of(frame).v, v);
-  };
-  fill(reference, 45, 103, 182);  // R G B = 121 15 1
+  paint(reference, 45, 103, 182);  // R G B = 121 15 1
   for (int y = 0; y < size.height; y += 2) {
     for (int x = 0; x < size.width; x += 2) {
       fill_plane(luma_of(reference).region(x, y, 2, 2), 45 + roll.between(-3, 3));
     }
   }
-  fill(other, 179, 35, 129);  // 181 211 14
+  paint(other, 179, 35, 129);  // 181 211 14
   qz_lx_deghost_params params = for_a_dark_reference(roll);
   for (int v = 0; v < 256; v++) params.luts[0][v] = byte(3 * v / 2);
   with_both_builds([&] {
