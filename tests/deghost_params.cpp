@@ -60,6 +60,13 @@ TEST(deghost_histograms, are_those_of_the_whole_picture_in_any_layout) {
                 width % 2 ? QZ_LX_ALGO_FAILED : QZ_LX_ALGO_OK);
       EXPECT_EQ(words_of(counted), expected);
     }
+
+    const ruk_point corner = {width / 4 * 2, height / 4 * 2};
+    const ruk_rect part = {corner.x, corner.y, width - corner.x, height - corner.y};
+    for (const qz_frame& frame : {qz_frame(planar), qz_frame(nv12)}) {
+      EXPECT_EQ(qz_lx_calc_deghost_rgb_cdf_qz(frame, part, counted), rukStsNoErr);
+      EXPECT_EQ(words_of(counted), words_of(plain_histograms(planes.region(part))));
+    }
   }
 }
 

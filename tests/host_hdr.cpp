@@ -150,33 +150,36 @@ TEST_F(hdr, lights_a_scene_alike_whichever_way_it_lies) {
   EXPECT_LT(apart, 8);
 }
 
-// To the left of a tower in the haze lies something black, which the bright exposure shows if it is
-// shaken. The tower must not be taken for that.
+// A tower in the haze, as dark as what lies at the edges. The bright exposure shows more or less of
+// that if it is shaken, and the tower must not be taken for it.
 TEST_F(hdr, lights_a_shaken_scene_like_a_still_one) {
   constexpr int width = 512, height = 384;
   constexpr scene::area tower = {200, 100, 40, 160};
-  const auto photograph = [&](double gain, int shake) {
+  const auto photograph = [&](double gain, int right, int down) {
     picture made(width, height);
-    for (int y = 0; y < height; y++) {
-      for (int right = 0; right < width; right++) {
-        const int x = right - shake;
+    std::fill(made.chroma(0), made.chroma(height / 2), 128);
+    for (int y = -down; y < height - down; y++) {
+      for (int x = -right; x < width - right; x++) {
         const bool is_tower =
             x >= tower.x && x < tower.x + tower.width && y >= tower.y && y < tower.y + tower.height;
+        const bool is_haze = x >= 0 && x < width - 16 && y >= 0 && y < height - 12;
         const double haze = (is_tower ? 28 : 38) + std::sin(x / 7.0) * std::cos(y / 9.0);
-        made.luma(y)[right] = x < 0 ? 0 : gain * haze;
+        made.luma(y + down)[x + right] = is_haze ? gain * haze : 0;
       }
     }
-    std::fill(made.chroma(0), made.chroma(height / 2), 128);
     return made;
   };
-  const auto light_of_tower = [&](int shake) {
+  const auto light_of_tower = [&](int right, int down) {
     hdr_call call(scene::bracket(width, height));
-    call.inputs = {photograph(0.4, 0), photograph(1, 0), photograph(2.5, shake)};
+    call.inputs = {photograph(0.4, 0, 0), photograph(1, 0, 0), photograph(2.5, right, down)};
     for (int i = 0; i < 3; i++) call.input_pvs[i] = post_view(call.inputs[i], 128, 96);
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
     return brightness(call.output, tower);
   };
-  EXPECT_NEAR(light_of_tower(16), light_of_tower(0), 3);
+  const double still = light_of_tower(0, 0);
+  for (const auto& [right, down] : {std::pair{16, 0}, {-16, 0}, {0, 12}, {0, -12}}) {
+    EXPECT_NEAR(light_of_tower(right, down), still, 3) << right << ", " << down;
+  }
 }
 
 TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_else) {
