@@ -44,7 +44,8 @@ void parallel_invoke(const First& first, const Second& second) {
   });
 }
 
-// How many workers help the callers; by default one for each further processor. No loop may run.
+// How many workers help the callers; by default one for each further processor that the first of
+// them may use. No loop may run.
 void set_worker_count(int count);
 int worker_count();
 
