@@ -91,7 +91,7 @@ expect 0 "382 x 286, $composed" '' hdr odd_dark.jpg odd_middle.jpg odd_bright.jp
 head -c 70 out/o.jpg | cmp - start || fail "other metadata"
 
 # A new file has the usual rights. One that is replaced keeps its links, its owner and who may read
-# it; where the system refuses that, nobody else may. One that may not be written stays.
+# it; where the system refuses that, nobody gains a right. One that may not be written stays.
 [ "$(stat -c %a hdr.jpg)" = "$(stat -c %a stdout)" ] || fail "unusual rights"
 cp middle.jpg old.jpg
 chmod 6640 old.jpg
