@@ -2,6 +2,7 @@
 #include "hdr/deghost_params.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <tuple>
 
@@ -24,7 +25,8 @@ class band_counter {
   explicit band_counter(ruk_size size) : rgb(size), chroma(size.width / 2, size.height) {}
   explicit operator bool() const { return rgb && chroma; }
 
-  ruk_status count(picture from, int first, int last, rgb_histograms& out) const {
+  // False without memory.
+  bool count(picture from, int first, int last, rgb_histograms& out) const {
     const int rows = last - first;
     picture band = {from.y.band(first, last), from.u.band(first / 2, last / 2), {}};
     if (!from.v.empty()) {
@@ -37,9 +39,9 @@ class band_counter {
     }
     qz_lx_yuv420_to_rgb_sse(band, rgb);
     for (int c = 0; c < 3; c++) {
-      if (qz_lx_compute_histogram(rgb[c].band(0, rows), out[c]) != 0) return rukStsNoMemErr;
+      if (qz_lx_compute_histogram(rgb[c].band(0, rows), out[c]) != 0) return false;
     }
-    return rukStsNoErr;
+    return true;
   }
 
  private:
@@ -62,18 +64,18 @@ ruk_status rgb_cdf(picture from, rgb_histograms& out) {
 
   out = {};
   std::mutex adding;
-  shared_status status;
+  std::atomic<bool> counted = true;
   const auto make = [&] { return band_counter({width, rows}); };
   const auto count = [&](const band_counter& counter, int first, int last) {
     rgb_histograms part;
-    if (const ruk_status failure = counter.count(from, first, last, part)) {
-      return status.report(failure);
+    if (!counter.count(from, first, last, part)) {
+      counted = false;
+      return;
     }
     const std::lock_guard lock(adding);
     for (int c = 0; c < 3; c++) add_to(out[c], part[c]);
   };
-  if (!all_bands_or_none(height, rows, make, count)) return rukStsNoMemErr;
-  if (status.get() != rukStsNoErr) return status.get();
+  if (!all_bands_or_none(height, rows, make, count) || !counted) return rukStsNoMemErr;
   for (qz_lx_hist256& channel : out) qz_lx_hist256_cdf_lut_bits(channel, cdf_bits);
   return rukStsNoErr;
 }
