@@ -195,10 +195,11 @@ ruk_status composition::deghost() {
 // shows alone would spoil the match of their levels.
 std::array<ruk_rect, 2> composition::common_parts(const exposure_pair& pair) const {
   const auto [width, height] = luma_of(post_views[hdr_reference]).size();
+  const qz_frame& whole = inputs[hdr_reference];  // which may be larger than the output
   const qz_lx_motion motion = pair.left_out ? qz_lx_motion() : pair.motion;
-  const position centre = motion.map({output.width / 2.0, output.height / 2.0});
-  const int right = 2 * std::lround((centre.x / output.width - 0.5) * width / 2);
-  const int down = 2 * std::lround((centre.y / output.height - 0.5) * height / 2);
+  const position centre = {output.width / 2.0, output.height / 2.0}, moved = motion.map(centre);
+  const int right = 2 * std::lround((moved.x - centre.x) / whole.width * width / 2);
+  const int down = 2 * std::lround((moved.y - centre.y) / whole.height * height / 2);
   const int columns = width - std::abs(right), rows = height - std::abs(down);
   return {{{std::max(-right, 0), std::max(-down, 0), columns, rows},
            {std::max(right, 0), std::max(down, 0), columns, rows}}};
