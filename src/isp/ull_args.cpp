@@ -58,7 +58,6 @@ bool fw_init_set_args_mfnr(fw_args<mfnr_fw_params>& args, const mfnr_params& par
   mfnr_fw_params& block = args.fresh_block();
   block.frame = geometry_of(output);
   block.count = std::min(int(frames.size()), mfnr_fw_params::most_frames);
-  block.base_index = params.luma_noise_levels.base_index;
   block.deghost_threshold = int32_t(4096 * params.deghost_params.deghost_factor);
   block.passes[0] = {.columns = parts_of(output.width, 1792),
                      .rows = parts_of(output.height, 2448)};

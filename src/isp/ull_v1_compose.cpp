@@ -57,7 +57,6 @@ class composition {
   ull_unit& unit;
   const ull_call& call;
   const qz_lx_ull_config& config;
-  const int base_index = config.algorithms.luma_noise_levels.base_index;
   int32_t ignored[most_inputs] = {};  // of each input
 
   // By position: first the `n_aligned` frames that are not ignored, then the others in reverse. A
@@ -111,7 +110,7 @@ void composition::align() {
     const qz_lx_global_me_params search = {levels, QZ_LX_GLOBAL_ME_PROJECTIVE};
     constexpr uint32_t fine_nodes = 2;
     qz_lx_global_me_output found;
-    ignored[i] = qz_lx_global_me(&found, &call.in[base_index], &call.in[i], &search) != 0 ||
+    ignored[i] = qz_lx_global_me(&found, &call.in[0], &call.in[i], &search) != 0 ||
                  found.exceeds_margins ||
                  qz_lx_calc_warp_coords(*unit.nodes[i].descr, unit.size, unit.margins, found.motion,
                                         fine_nodes) != 0;
@@ -129,7 +128,7 @@ void composition::order_frames() {
            i, call.in[i].data);
     input_at[position] = i;
     frames[position].frame = call.in[i];
-    if (i == base_index) base_position = position;
+    if (i == 0) base_position = position;
   }
   mfnr_ix = base_position + (config.post_mode != 0);
 }

@@ -42,7 +42,6 @@ qz_lx_err qz_lx_config_ull_v1(const qz_lx_ull_data& data, const qz_lx_runtime_pa
 
 ull_algo_params qz_lx_set_algo_params(const qz_lx_ull_config& config, int frame_count) {
   ull_algo_params params = config.algorithms;
-  params.luma_noise_levels.frame_count = params.chroma_noise_levels.frame_count = frame_count;
   if (config.runtime_copy.gain_b >= 3 || frame_count == 1) {
     LX_LOG(INFO, QZ_LX_ULL_V1, "SCE fallback");
     params.sce.gce_y_high = gce_y_high_off;

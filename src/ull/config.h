@@ -27,6 +27,7 @@ enum ull_post_mode : int32_t {
   ull_post_dhz = 4,      // nothing, not even the copy
 };
 
+// A composition sets these epsilons anew, too.
 struct ull_algo_params : mfnr_params {
   qz_lx_guided_filter_params pf_luma_filter = {.scale_shift = 1,
                                                .radius = 1,

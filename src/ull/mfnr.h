@@ -12,8 +12,6 @@
 constexpr int mfnr_most_frames = 8;
 
 struct qz_lx_noise_levels {
-  int32_t frame_count = 0;
-  int32_t base_index = 0;
   std::array<double, mfnr_most_frames> level = {};  // of each frame
   float weight_scale = 0;  // how fast a frame's weight falls with its difference to the base frame
 };
@@ -24,9 +22,9 @@ struct qz_lx_ghost_map_params {
   int32_t box_radius = 2;         // and then softened
 };
 
+// A composition always sets the noise levels, the `deghost_factor` and the epsilons anew.
 struct mfnr_params {
   qz_lx_noise_levels luma_noise_levels = {.weight_scale = 60};
-  qz_lx_noise_levels chroma_noise_levels = {.weight_scale = 1};
   qz_lx_ghost_map_params deghost_params;
   qz_lx_guided_filter_params mfnr_luma_filter = {.scale_shift = 1, .radius = 1, .epsilon = 40};
   qz_lx_guided_filter_params mfnr_chroma_filter = {.scale_shift = 1, .radius = 1, .epsilon = 120};

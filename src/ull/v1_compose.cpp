@@ -30,7 +30,7 @@ class composition {
 
   const ull_call& call;
   const qz_lx_ull_config& config;
-  qz_frame frames[mfnr_most_frames];       // the base frame first, once they are registered
+  qz_frame frames[mfnr_most_frames];       // the base frame first
   int32_t ignored[mfnr_most_frames] = {};  // takes no part in the merge
   owned_frame spare;                       // for a burst of one frame
 };
@@ -46,8 +46,7 @@ qz_lx_err composition::run(stopwatch& watch) {
 
   // Without any frame that takes part, the base frame does.
   const int merged_frames = std::max<int>(std::count(ignored, ignored + call.count, 0), 1);
-  ull_algo_params params = qz_lx_set_algo_params(config, merged_frames);
-  params.luma_noise_levels.base_index = params.chroma_noise_levels.base_index = 0;
+  const ull_algo_params params = qz_lx_set_algo_params(config, merged_frames);
   watch.lap("Stats    ", 2);
 
   const std::optional merged = merge(params);
@@ -77,16 +76,13 @@ bool composition::qz_lx_ull_convert_input() {
 // Its status does not matter: whatever has failed, the frames that are not warped are ignored.
 void composition::register_frames() {
   const size_t count = call.count;
-  const int base = std::min<uint32_t>(config.algorithms.luma_noise_levels.base_index, count - 1);
   if (config.frames_to_ignore) {
     LX_LOG(TRACE, story,
            "List of frames to ignore provided, assuming input frames are already registered");
     std::copy_n(config.frames_to_ignore, count, ignored);
   } else {
-    qz_lx_image_registration(base, {frames, count}, {ignored, count});
+    qz_lx_image_registration(0, {frames, count}, {ignored, count});
   }
-  std::swap(frames[0], frames[base]);
-  std::swap(ignored[0], ignored[base]);
 }
 
 // Who reads these dumps expects three frames or more: a blank one follows two.
