@@ -2,6 +2,7 @@
 #include "ull/mfnr.h"
 
 #include <cmath>
+#include <functional>
 #include <map>
 
 #include "library_test.h"
@@ -69,37 +70,64 @@ mfnr_params usual_params() {
   return params;
 }
 
-// The kit's box means of the squared differences, and its nearest samples of them tile by tile.
-words plain_differences(plane<uint8_t> a, plane<uint8_t> b) {
-  const words squares = drawn<uint16_t>(a.size(), [&](int x, int y) {
-    return std::min((a[y][x] - b[y][x]) * (a[y][x] - b[y][x]), 32767);
-  });
-  int buffer_size;
-  ruk_filter_box_border_get_buffer_size(a.size(), {9, 9}, ruk_16u, 1, &buffer_size);
-  ruk_filter_box_border_16u_c1(squares.data, squares.step, squares.data, squares.step, a.size(),
-                               {9, 9}, ruk_border_repl, nullptr,
-                               new_array<uint8_t>(buffer_size).get());
-
-  words means(a.width / 8, a.height / 8);
-  const tile_grid grid = {means.size(), {40, 40}};
+// The kit's nearest samples, tile by tile, for each block of 8 x 8.
+words at_blocks(const words& pixels) {
+  words blocks(pixels.width / 8, pixels.height / 8);
+  const tile_grid grid = {blocks.size(), {40, 40}};
   for (int i = 0; i < grid.count(); i++) {
     const auto [x, y, width, height] = grid[i];
-    const int right = x + width == means.width ? a.width : 8 * (x + width);
-    const int bottom = y + height == means.height ? a.height : 8 * (y + height);
-    qz_lx_resize_plane_16u(squares.region(8 * x, 8 * y, right - 8 * x, bottom - 8 * y),
-                           means.region(grid[i]), ruk_interp_nearest, ruk_border_repl);
+    const int right = x + width == blocks.width ? pixels.width : 8 * (x + width);
+    const int bottom = y + height == blocks.height ? pixels.height : 8 * (y + height);
+    qz_lx_resize_plane_16u(pixels.region(8 * x, 8 * y, right - 8 * x, bottom - 8 * y),
+                           blocks.region(grid[i]), ruk_interp_nearest, ruk_border_repl);
   }
-  return means;
+  return blocks;
+}
+
+// Of rule(difference), over 9 x 9 pixels.
+template <class Rule>
+words plain_sums(plane<uint8_t> a, plane<uint8_t> b, Rule rule, double divisor) {
+  return at_blocks(drawn<uint16_t>(a.size(), [&](int x, int y) {
+    int sum = 0;
+    for (int i = 0; i < 81; i++) {
+      const int column = x + i % 9 - 4, row = y + i / 9 - 4;
+      sum += rule(nearest_sample(a, column, row) - nearest_sample(b, column, row));
+    }
+    return std::rint(std::abs(sum) / divisor);
+  }));
+}
+
+// By the tone of the base frame in eighths, what a sum may be without motion.
+std::array<float, 8> plain_tolerance(const words& sums, plane<uint8_t> base) {
+  std::vector<int> steps[8];
+  for (int y = 0; y < sums.height; y += 4) {
+    for (int x = 0; x < sums.width; x++) {
+      steps[base[8 * y + 4][8 * x + 4] / 32].push_back(std::min(sums[y][x] / 16, 255));
+    }
+  }
+  std::array<float, 8> tolerance;
+  for (int tone = 0; tone < 8; tone++) {
+    std::vector<int>& sorted = steps[tone];
+    std::ranges::sort(sorted);
+    tolerance[tone] =
+        sorted.empty() ? 280 : std::max(96 * (sorted[(sorted.size() - 1) / 4] + 1), 280);
+  }
+  return tolerance;
 }
 
 std::vector<words> plain_weights(const qz_lx_noise_levels& noise, const burst& shots) {
   std::vector<words> weights;
   for (size_t i = 0; i < shots.frames.size(); i++) {
-    const words means = plain_differences(shots.frames[i].y, shots.frames[0].y);
+    const plane<uint8_t> luma = shots.frames[i].y, base = shots.frames[0].y;
+    const words means = plain_sums(luma, base, [](int d) { return std::min(d * d, 32767); }, 81);
+    const words sums = plain_sums(luma, base, std::identity(), 1);
+    const std::array<float, 8> tolerance = plain_tolerance(sums, base);
     const float variance = std::ceil(std::pow(noise.level[i], 2) + std::pow(noise.level[0], 2));
     const int factor = -noise.weight_scale * 8192 / variance;
     weights.push_back(drawn<uint16_t>(means.size(), [&](int x, int y) {
-      return std::round(8192 * std::exp(std::rint(means[y][x] * factor / 8192.0)));
+      const double by_noise = std::rint(means[y][x] * factor / 8192.0);
+      const float excess = sums[y][x] / tolerance[base[8 * y + 4][8 * x + 4] / 32];
+      return std::round(8192 * std::exp(std::min(by_noise, -std::floor(1.0 * excess * excess))));
     }));
   }
   const words totals = drawn<uint16_t>(weights[0].size(), [&](int x, int y) {
@@ -117,10 +145,10 @@ std::vector<words> plain_weights(const qz_lx_noise_levels& noise, const burst& s
 bytes plain_ghost_map(double factor, plane<uint16_t> base_weight, ruk_size size) {
   const int limit = factor * 4096;
   const bytes widened = drawn<uint8_t>(base_weight.size(), [&](int x, int y) {
-    int least = 255;
+    int least = 128;
     for (int i = 0; i < 49; i++) {
       const int weight = nearest_sample(base_weight, x + i % 7 - 3, y + i / 7 - 3);
-      least = std::min(least, weight < limit ? 128 : weight > limit ? 0 : 255);
+      least = std::min(least, weight > limit ? 0 : 128);
     }
     return least;
   });
@@ -267,6 +295,16 @@ TEST(mfnr, keeps_every_level_of_equal_frames) {
   }
 }
 
+// The weights of the second of two frames, at one level of noise.
+words second_weights(int level, plane<uint8_t> base, plane<uint8_t> other) {
+  const yuv_planes<uint8_t> frames[] = {{base, {}, {}}, {other, {}, {}}};
+  qz_lx_noise_levels noise = {.weight_scale = 60};
+  noise.level.fill(level);
+  const mfnr_weights weights({base.width / 8, base.height / 8});
+  EXPECT_EQ(calculate_weights(noise, frames, weights), QZ_LX_ALGO_OK);
+  return drawn<uint16_t>(weights[1].size(), [&](int x, int y) { return weights[1][y][x]; });
+}
+
 TEST(mfnr, weighs_a_difference_against_the_noise) {
   // The noise level, the difference between two frames, and the weight of the second.
   const int cases[][3] = {
@@ -274,23 +312,48 @@ TEST(mfnr, weighs_a_difference_against_the_noise) {
       {50, 7, 2203},    // to -1,
       {50, 29, 0},      // to -10
       {0, 255, 4096},   // without noise a plain mean
-      {200, 12, 2203},  // a variance of 80000 counts as 14464
+      {200, 27, 2203},  // the noise of a very high gain
       {1, 1, 147},      // the exponent's factor saturates
   };
   for (const auto [level, difference, weight] : cases) {
-    const burst shots({8, 8}, 2);
-    shots.fill(0);
-    fill_plane(shots.frames[1].y, difference);
-    qz_lx_noise_levels noise = {.weight_scale = 60};
-    noise.level.fill(level);
-    const mfnr_weights weights({1, 1});
-    ASSERT_EQ(calculate_weights(noise, shots.frames, weights), QZ_LX_ALGO_OK);
-    EXPECT_EQ(weights[1][0][0], weight) << level << ", " << difference;
+    const auto flat = [](int luma) {
+      return drawn<uint8_t>({8, 8}, [=](int, int) { return luma; });
+    };
+    const words weights = second_weights(level, flat(0), flat(difference));
+    EXPECT_EQ(weights[0][0], weight) << level << ", " << difference;
   }
 }
 
-TEST(mfnr, a_base_weight_on_the_limit_marks_255) {
-  for (const auto& [weight, mark] : {std::pair{4095, 128}, {4096, 255}, {4097, 0}}) {
+// Someone in dark clothes before a dark wall differs from it by less than the noise does.
+TEST(mfnr, takes_for_motion_what_darkens_a_few_blocks) {
+  dice roll;
+  const auto photograph = [&](int shade) {
+    return drawn<uint8_t>({160, 160}, [&](int x, int y) {
+      const bool is_someone = x >= 64 && x < 96 && y >= 64 && y < 96;
+      return 40 + roll.between(-8, 8) - (is_someone ? shade : 0);
+    });
+  };
+  const words weights = second_weights(74, photograph(0), photograph(8));
+  EXPECT_LT(weights[9][9], 200);
+  EXPECT_EQ(weights[3][3], 4096);
+}
+
+// By night only the lit parts have grain, and there it changes most blocks.
+TEST(mfnr, takes_coarse_grain_for_no_motion_where_a_few_parts_are_lit) {
+  dice roll;
+  const auto photograph = [&] {
+    const bytes grain = drawn<uint8_t>({40, 40}, [&](int, int) { return roll.between(132, 168); });
+    return drawn<uint8_t>({160, 160},
+                          [&](int x, int y) { return x < 128 ? 0 : grain[y / 4][x / 4]; });
+  };
+  const words weights = second_weights(150, photograph(), photograph());
+  int merged = 0;
+  for (int y = 0; y < 20; y++) merged += std::count(weights[y] + 17, weights[y] + 20, 4096);
+  EXPECT_GT(merged, 50);  // of 60
+}
+
+TEST(mfnr, marks_a_ghost_where_the_base_frame_weighs_more_than_the_limit) {
+  for (const auto& [weight, mark] : {std::pair{4096, 128}, {4097, 0}}) {
     const words base_weight = drawn<uint16_t>({2, 2}, [&](int, int) { return weight; });
     const bytes ghosts(16, 16);
     ASSERT_EQ(qz_lx_ghost_map_weights({.deghost_factor = 1}, base_weight, ghosts), QZ_LX_ALGO_OK);

@@ -80,16 +80,10 @@ LX_INLINE void blend_row(const weighted_planes& planes, plane<uint8_t> dst, int 
   }
 }
 
-uint16_t squared_difference(uint8_t a, uint8_t b) {
-  const int16_t difference = a - b;
-  return min<uint16_t>(difference * difference, INT16_MAX);
-}
-
 }  // namespace
 
-void mean_squared_differences(plane<const uint8_t> a, plane<const uint8_t> b, int y,
-                              const int32_t* centres, int16_t* means, int count,
-                              int32_t* column_sums) {
+void compare_blocks(plane<const uint8_t> a, plane<const uint8_t> b, int y, const int32_t* centres,
+                    uint16_t* mean_squares, uint16_t* sums, int count, const column_sums& columns) {
   constexpr int side = 2 * difference_radius + 1;
   const uint8_t *a_rows[side], *b_rows[side];
   for (int i = 0; i < side; i++) {
@@ -98,21 +92,37 @@ void mean_squared_differences(plane<const uint8_t> a, plane<const uint8_t> b, in
     b_rows[i] = b[row];
   }
 
-  int32_t* const columns = column_sums + difference_radius;
+  int32_t* const squares = columns.squares + difference_radius;
+  int16_t* const differences = columns.differences + difference_radius;
 #pragma GCC ivdep
   for (ptrdiff_t x = 0; x < a.width; x++) {
-    int32_t sum = 0;
-    for (int i = 0; i < side; i++) sum += squared_difference(a_rows[i][x], b_rows[i][x]);
-    columns[x] = sum;
+    int16_t sum = 0;
+    const auto add = [&](int i) {
+      const int16_t difference = a_rows[i][x] - b_rows[i][x];
+      sum += difference;
+      return min<uint16_t>(difference * difference, INT16_MAX);
+    };
+    int32_t square = add(0);
+    for (int i = 1; i < side; i += 2) square += uint16_t(add(i) + add(i + 1));  // two squares fit
+    squares[x] = square;
+    differences[x] = sum;
   }
-  fill_row(difference_radius, column_sums, columns[0]);
-  fill_row(difference_radius, columns + a.width, columns[a.width - 1]);
+  const auto repeat_edges = [&](auto* row) {
+    fill_row(difference_radius, row - difference_radius, row[0]);
+    fill_row(difference_radius, row + a.width, row[a.width - 1]);
+  };
+  repeat_edges(squares);
+  repeat_edges(differences);
 
   for (int block = 0; block < count; block++) {
-    const int32_t* const window = column_sums + centres[block];
-    uint32_t sum = side * side / 2;
-    for (int i = 0; i < side; i++) sum += window[i];
-    means[block] = sum / (side * side);
+    uint32_t square = side * side / 2;
+    int32_t sum = 0;
+    for (int i = centres[block]; i < centres[block] + side; i++) {
+      square += columns.squares[i];
+      sum += columns.differences[i];
+    }
+    mean_squares[block] = square / (side * side);
+    sums[block] = max(sum, -sum);
   }
 }
 

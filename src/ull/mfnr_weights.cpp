@@ -1,7 +1,9 @@
 // The weights of a burst, a row of blocks at a time, and the ghost map that follows from them.
 #include "ull/mfnr_weights.h"
 
+#include <array>
 #include <cmath>
+#include <numeric>
 
 #include "kit/kit.h"
 #include "ull/mfnr_loops.h"
@@ -24,63 +26,88 @@ int centre_of(int block, int length) {
   return start + ((2 * (block - regular) + 1) * (length - start) - 1) / (2 * (blocks - regular));
 }
 
-// What turns a mean squared difference into the exponent of a weight, in units of 2^-13. Only the
-// low 16 bits of the variance count.
+// What turns a mean squared difference into the exponent of a weight, in units of 2^-13.
 int16_t exponent_factor(const qz_lx_noise_levels& levels, int frame) {
   const double own = levels.level[frame], base = levels.level[0];
-  const double variance = std::ceil(own * own + base * base);
-  const uint16_t divisor = variance <= INT32_MAX ? int32_t(variance) : 0;
-  if (divisor == 0) return 0;
-  return std::clamp<float>(-levels.weight_scale * full_weight / divisor, INT16_MIN, INT16_MAX);
+  const float variance = std::ceil(own * own + base * base);
+  if (!(variance > 0)) return 0;
+  return std::clamp<float>(-levels.weight_scale * full_weight / variance, INT16_MIN, INT16_MAX);
 }
 
-// What a worker needs for a row of blocks.
-struct weight_scratch {
+// What a worker needs to compare a row of blocks.
+struct comparison_scratch {
   owned_array<int32_t> centres;
-  owned_array<int32_t> column_sums;
-  owned_array<uint16_t> totals;
+  owned_array<int32_t> squares;
+  owned_array<int16_t> differences;
 
-  weight_scratch(int width, int blocks)
+  comparison_scratch(int width, int blocks)
       : centres(new_array<int32_t>(blocks)),
-        column_sums(new_array<int32_t>(width + 2 * difference_radius)),
-        totals(new_array<uint16_t>(blocks)) {
+        squares(new_array<int32_t>(width + 2 * difference_radius)),
+        differences(new_array<int16_t>(width + 2 * difference_radius)) {
     for (int i = 0; centres && i < blocks; i++) centres[i] = centre_of(i, width);
   }
 
-  explicit operator bool() const { return centres && column_sums && totals; }
+  explicit operator bool() const { return centres && squares && differences; }
 };
 
+constexpr int tones = 8;
+using tolerance = std::array<float, tones>;
+
+int tone_of(plane<const uint8_t> luma, int column, int row) {
+  constexpr int middle = mfnr_block_size / 2;
+  return luma[row * mfnr_block_size + middle][column * mfnr_block_size + middle] * tones / 256;
+}
+
+// For each tone of the base frame, by how much the pixels of a block may differ in sum and still
+// show the same. Noise changes from pixel to pixel and hardly changes a sum. What moves does, even
+// if it is only a little darker or brighter than what lies behind. Coarse grain and a lamp that
+// flickers do, too, but they change most blocks of a tone: six times what a quarter of these stay
+// below is no motion.
+tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint16_t> sums) {
+  constexpr int step = 16;      // of the histograms
+  constexpr float least = 280;  // 3.5 levels for each of the 81 pixels
+  int32_t histograms[tones][256] = {};
+  for (int row = 0; row < sums.height; row += 4) {  // a sample is enough
+    for (int column = 0; column < sums.width; column++) {
+      histograms[tone_of(base, column, row)][std::min(sums[row][column] / step, 255)]++;
+    }
+  }
+  tolerance tolerated;
+  for (int tone = 0; tone < tones; tone++) {
+    const auto& histogram = histograms[tone];
+    const int total = std::accumulate(histogram, std::end(histogram), 0);
+    int quartile = 0;
+    for (int blocks = 0; 4 * blocks < total; quartile++) blocks += histogram[quartile];
+    tolerated[tone] = std::max<float>(6 * step * quartile, least);
+  }
+  return tolerated;
+}
+
 // The kit's calls cannot fail: the row is not empty, and no total is below the base frame's weight.
-void calculate_weights_row(const qz_lx_noise_levels& levels,
-                           std::span<const yuv_planes<uint8_t>> frames, const mfnr_weights& weights,
-                           int row, const weight_scratch& scratch) {
-  const plane<const uint8_t> base = frames[0].y;
+void calculate_weights_row(const qz_lx_noise_levels& levels, std::span<const tolerance> tolerated,
+                           plane<const uint8_t> base, const mfnr_weights& sums,
+                           const mfnr_weights& weights, int row) {
   const ruk_size size = {weights[0].width, 1};
   const int step = weights[0].step;
-  uint16_t* const totals = scratch.totals.get();
+  uint16_t* const totals = sums[0][row];
   std::fill_n(weights[0][row], size.width, full_weight);
   std::fill_n(totals, size.width, full_weight);
 
-  for (int i = 1; i < std::ssize(frames); i++) {
+  for (int i = 1; i < std::ssize(tolerated); i++) {
     int16_t* const values = reinterpret_cast<int16_t*>(weights[i][row]);
-    mean_squared_differences(frames[i].y, base, centre_of(row, base.height), scratch.centres.get(),
-                             values, size.width, scratch.column_sums.get());
     (void)ruk_mul_c_16s_c1_sfs(values, step, exponent_factor(levels, i), values, step, size,
                                mfnr_weight_bits);
+    for (int column = 0; column < size.width; column++) {
+      const float excess = sums[i][row][column] / tolerated[i][tone_of(base, column, row)];
+      values[column] = std::min<int>(values[column], -int(excess * excess));
+    }
     (void)ruk_exp_16s_c1_sfs(values, step, values, step, size, -mfnr_weight_bits);
     (void)ruk_add_16u_c1_sfs(totals, step, weights[i][row], step, totals, step, size, 0);
   }
-  for (int i = 0; i < std::ssize(frames); i++) {
+  for (int i = 0; i < std::ssize(tolerated); i++) {
     uint16_t* const values = weights[i][row];
     (void)ruk_div_16u_c1_sfs(totals, step, values, step, values, step, size, -mfnr_weight_bits);
   }
-}
-
-// Where the base frame weighs more than the limit, the others disagree with it. A weight that meets
-// the limit exactly is kept, as far as a byte holds it.
-uint8_t ghost_mark(uint16_t base_weight, uint16_t limit) {
-  if (base_weight < limit) return no_ghost;
-  return base_weight > limit || base_weight < no_ghost ? 0 : converted_sample<uint8_t>(base_weight);
 }
 
 }  // namespace
@@ -88,12 +115,27 @@ uint8_t ghost_mark(uint16_t base_weight, uint16_t limit) {
 qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
                                     std::span<const yuv_planes<uint8_t>> frames,
                                     const mfnr_weights& weights) {
-  const auto make_scratch = [&] { return weight_scratch(frames[0].y.width, weights[0].width); };
-  const auto weigh = [&](const weight_scratch& scratch, int row) {
-    calculate_weights_row(levels, frames, weights, row, scratch);
+  const plane<const uint8_t> base = frames[0].y;
+  const auto [columns, rows] = weights[0].size();
+  const int count = frames.size();
+  const mfnr_weights sums({columns, rows});
+  const auto make_scratch = [&] { return comparison_scratch(base.width, columns); };
+  const auto compare = [&](const comparison_scratch& scratch, int row) {
+    for (int i = 1; i < count; i++) {
+      compare_blocks(frames[i].y, base, centre_of(row, base.height), scratch.centres.get(),
+                     weights[i][row], sums[i][row], columns,
+                     {scratch.squares.get(), scratch.differences.get()});
+    }
   };
-  return platform::all_or_none(weights[0].height, make_scratch, weigh) ? QZ_LX_ALGO_OK
-                                                                       : QZ_LX_ALGO_NO_MEMORY;
+  if (!sums || !platform::all_or_none(rows, make_scratch, compare)) return QZ_LX_ALGO_NO_MEMORY;
+
+  tolerance tolerated[mfnr_most_frames];
+  platform::parallel_each(count - 1,
+                          [&](int i) { tolerated[i + 1] = tolerated_sums(base, sums[i + 1]); });
+  platform::parallel_each(rows, [&](int row) {
+    calculate_weights_row(levels, {tolerated, frames.size()}, base, sums, weights, row);
+  });
+  return QZ_LX_ALGO_OK;
 }
 
 qz_lx_algo_status qz_lx_ghost_map_weights(const qz_lx_ghost_map_params& params,
@@ -115,7 +157,8 @@ qz_lx_algo_status qz_lx_ghost_map_weights(const qz_lx_ghost_map_params& params,
            "Memory allocation failed.");
 
   const uint16_t limit = int32_t(params.deghost_factor * (full_weight / 2));
-  const auto mark = [=](uint16_t weight) { return ghost_mark(weight, limit); };
+  // Where the base frame weighs more than the limit, the others disagree with it.
+  const auto mark = [=](uint16_t weight) -> uint8_t { return weight > limit ? 0 : no_ghost; };
   transform_plane(marks, mark, base_weight);
   copy_window(marks, {-reach, -reach}, bordered);
   const bool failed =

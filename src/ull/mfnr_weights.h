@@ -10,8 +10,9 @@ constexpr int mfnr_weight_bits = 13;
 // A plane for each frame. The weights of a block add up to 2^13, but for their rounding.
 using mfnr_weights = plane_stack<uint16_t, mfnr_most_frames>;
 
-// A frame's weight falls exponentially with the mean squared difference between its luma and that
-// of the first frame, measured against the noise of the two.
+// A frame's weight falls exponentially with what its luma and that of the first frame differ by:
+// with the mean square, measured against the noise of the two, or with the square of the mean,
+// measured against that of most blocks, whichever is worse.
 qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
                                     std::span<const yuv_planes<uint8_t>> frames,
                                     const mfnr_weights& weights);
