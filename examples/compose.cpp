@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <charconv>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -321,6 +322,7 @@ exit_status run(int count, char** words) {
 }  // namespace
 
 int main(int count, char** words) try {
+  std::signal(SIGXFSZ, SIG_IGN);  // a file beyond the limit is an error, as on a full disk
   return run(count, words);
 } catch (const usage_error& error) {
   say(error.what() + std::string(" (see lx-compose --help)"));

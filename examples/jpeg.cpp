@@ -2,13 +2,13 @@
 #include "jpeg.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <memory>
@@ -178,32 +178,11 @@ void encode(file target, const picture& pixels, int quality, const std::vector<s
   if (std::fclose(target.release()) != 0) fail_with_errno();
 }
 
-int make_file(const fs::path& path, mode_t rights) {
-  const int made = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, rights);
-  if (made >= 0) return made;
-  if (errno == EEXIST) throw std::runtime_error(path.string() + " is in the way");
-  fail_with_errno();
-}
-
-// Gives a new file the owner, the group and the rights of an old one, as far as the system allows
-// that, but never the right to run as either.
-void take_over(int made, const struct stat& old) {
-  [[maybe_unused]] const bool keeps_owner = fchown(made, old.st_uid, -1) == 0;
-  const bool keeps_group = fchown(made, -1, old.st_gid) == 0;
-  // To the old file, the members of another group were others.
-  const mode_t of_group = keeps_group ? old.st_mode & 0070 : (old.st_mode & 0007) << 3;
-  fchmod(made, (old.st_mode & 0707) | of_group);
-}
-
-// While it lives, signals wait, so that none ends the program and leaves a draft behind.
-struct signal_pause {
-  signal_pause() {
-    sigset_t all;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
-  }
-  ~signal_pause() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
-  sigset_t before;
+// What a stream of open_memstream() leaves behind.
+struct memory {
+  ~memory() { std::free(bytes); }
+  char* bytes = nullptr;
+  size_t size = 0;
 };
 
 }  // namespace
@@ -217,28 +196,37 @@ photograph read_jpeg(const std::string& path) try {
 }
 
 void write_jpeg(const std::string& path, const picture& pixels, int quality,
-                const std::vector<segment>& metadata) {
-  const signal_pause uninterrupted;
-  fs::path draft;  // once this call has made it
+                const std::vector<segment>& metadata) try {
+  memory made;
+  encode(opened(open_memstream(&made.bytes, &made.size)), pixels, quality, metadata);
+
+  struct stat old;
+  const bool is_new = lstat(path.c_str(), &old) != 0;
+  const int number = open(path.c_str(), O_WRONLY | O_CREAT, 0666);
+  if (number < 0) fail_with_errno();
+  file target = opened(fdopen(number, "wb"));
+  std::setbuf(target.get(), nullptr);  // so that a write that fails says so at once
+  const auto write = [&](size_t begin, size_t end) {
+    std::fseek(target.get(), begin, SEEK_SET);
+    const size_t written = std::fwrite(made.bytes + begin, 1, end - begin, target.get());
+    if (written != end - begin) fail_with_errno();
+  };
+
+  // Only what reaches beyond an old file needs room on the disk. It goes first: should it fail, the
+  // old bytes are all still there.
+  fstat(number, &old);
+  const size_t old_size = old.st_size, shared = std::min(old_size, made.size);
   try {
-    // Renaming must replace neither a device or a link nor a protected file.
-    struct stat old;
-    const bool replaces = stat(path.c_str(), &old) == 0;
-    if (replaces && !S_ISREG(old.st_mode)) throw std::runtime_error("not an ordinary file");
-    if (replaces && access(path.c_str(), W_OK) != 0) fail_with_errno();
-    const fs::path target = replaces ? fs::canonical(path) : fs::path(path);
-    const fs::path part = target.parent_path() / (".lx-" + std::to_string(getpid()) + ".part");
-    // What replaces a file is for its owner alone until it has the rights of that file.
-    const int made = make_file(part, replaces ? 0600 : 0666);
-    draft = part;
-    if (replaces) take_over(made, old);
-    encode(opened(fdopen(made, "wb")), pixels, quality, metadata);
-    if (std::rename(draft.c_str(), target.c_str()) != 0) fail_with_errno();
-  } catch (const std::exception& error) {
-    std::error_code ignored;
-    fs::remove(draft, ignored);
-    throw std::runtime_error("cannot write " + path + ": " + error.what());
+    write(shared, made.size);
+  } catch (...) {
+    [[maybe_unused]] const int undone = is_new ? unlink(path.c_str()) : ftruncate(number, old_size);
+    throw;
   }
+  write(0, shared);
+  if (old_size > made.size && ftruncate(number, made.size) != 0) fail_with_errno();
+  if (std::fclose(target.release()) != 0) fail_with_errno();
+} catch (const std::runtime_error& error) {
+  throw std::runtime_error("cannot write " + path + ": " + error.what());
 }
 
 }  // namespace example

@@ -24,7 +24,8 @@ struct photograph {
 // Takes grey files, and colour files of any subsampling.
 photograph read_jpeg(const std::string& path);
 
-// The file appears whole or not at all. The picture's sides are even; `quality` is 1 to 100.
+// Writes over an old file, which stays as it was if the disk is full. The picture's sides are even;
+// `quality` is 1 to 100.
 void write_jpeg(const std::string& path, const picture& pixels, int quality,
                 const std::vector<segment>& metadata = {});
 

@@ -90,38 +90,17 @@ expect 0 "382 x 286, $composed" '' hdr odd_dark.jpg odd_middle.jpg odd_bright.jp
 } >start
 head -c 70 out/o.jpg | cmp - start || fail "other metadata"
 
-# A new file has the usual rights. One that is replaced keeps its links, its owner and who may read
-# it; where the system refuses that, nobody gains a right. One that may not be written stays.
+# A new file has the usual rights. One that is written over keeps its own and its links, and nothing
+# of a longer picture.
 [ "$(stat -c %a hdr.jpg)" = "$(stat -c %a stdout)" ] || fail "unusual rights"
-cp middle.jpg old.jpg
-chmod 6640 old.jpg
+cat middle.jpg bright.jpg hdr.jpg >old.jpg
+chmod 640 old.jpg
+ln old.jpg same.jpg
 ln -s old.jpg link_to_old.jpg
 last='hdr dark.jpg middle.jpg bright.jpg -o link_to_old.jpg'
 "$compose" hdr dark.jpg middle.jpg bright.jpg -o link_to_old.jpg >stdout 2>stderr || fail "no output"
-cmp old.jpg hdr.jpg || fail "another picture behind the link"
+cmp same.jpg hdr.jpg || fail "another picture behind the links"
 [ "$(stat -c %a old.jpg)" = 640 ] || fail "other rights"
-while read -r refused rights; do
-  chown 12345:23456 old.jpg 2>/dev/null || break  # only root can
-  chmod 664 old.jpg
-  last="hdr dark.jpg middle.jpg bright.jpg -o old.jpg, without the right to $refused"
-  setpriv --bounding-set "-$refused" "$compose" hdr dark.jpg middle.jpg bright.jpg -o old.jpg \
-    >stdout 2>stderr || fail "no output"
-  [ "$(stat -c '%u:%g %a' old.jpg)" = "$rights" ] || fail "other rights"
-done <<END
-chown 0:0 644
-fowner 12345:23456 600
-END
-chmod 400 old.jpg
-[ -w old.jpg ] || expect 1 '' 'cannot write old.jpg: Permission denied' \
-  hdr dark.jpg middle.jpg bright.jpg -o old.jpg
-
-# The draft of another process stays, too.
-last='hdr dark.jpg middle.jpg bright.jpg -o new.jpg, beside a draft'
-# shellcheck disable=SC2016
-sh -c 'echo draft >.lx-$$.part && exec "$0" hdr dark.jpg middle.jpg bright.jpg -o new.jpg' \
-  "$compose" >stdout 2>stderr && fail "no error"
-holds stderr 'lx-compose: cannot write new.jpg: .lx-[0-9]+.part is in the way' || fail "another error"
-grep -qx draft .lx-*.part || fail "the draft is gone"
 
 # What cannot be aligned: one frame is left out, and with two the output is the middle frame, colour
 # or grey.
@@ -197,7 +176,7 @@ rgb.jpg out/o.jpg cannot read rgb.jpg: its colours are neither YCbCr nor grey; e
 line.jpg out/o.jpg cannot read line.jpg: the picture is too small
 odd_middle.jpg out/o.jpg the sizes differ: dark.jpg is 384 x 288, odd_middle.jpg is 383 x 287
 middle.jpg out/none/o.jpg cannot write out/none/o.jpg: No such file or directory
-middle.jpg out cannot write out: not an ordinary file
+middle.jpg out cannot write out: Is a directory
 END
 
 # Wrong command lines.
@@ -218,10 +197,9 @@ ull 0.jpg --gain -1 -o out/o.jpg:--gain takes a number from 0, not -1
 hdr --fast:there is no option --fast
 END
 
-# A signal ends it while it writes. When that is ignored, it is as if the disk were full.
+# As on a full disk, a new file does not stay, and an old one stays as it was.
+echo old >old.jpg
 ulimit -f 8
-last='hdr, with a limit'
-"$compose" hdr dark.jpg middle.jpg bright.jpg -o out/o.jpg >stdout 2>stderr && fail "no signal"
-[ -z "$(ls -A out)" ] || fail "a file is left"
-trap '' XFSZ
 expect 1 '' 'cannot write out/o.jpg: File too large' hdr dark.jpg middle.jpg bright.jpg -o out/o.jpg
+expect 1 '' 'cannot write old.jpg: File too large' hdr dark.jpg middle.jpg bright.jpg -o old.jpg
+[ "$(cat old.jpg)" = old ] || fail "another old file"
