@@ -175,8 +175,10 @@ exit_status deliver(const request& request, const composition& made, const photo
         " alone");
     return fallback;
   }
-  std::printf("%d x %d, composed in %.0f ms: %s\n", made.result.width, made.result.height,
-              made.milliseconds, request.output.c_str());
+  // The line must not get into the picture.
+  std::FILE* const report = request.output == "/dev/stdout" ? stderr : stdout;
+  std::fprintf(report, "%d x %d, composed in %.0f ms: %s\n", made.result.width, made.result.height,
+               made.milliseconds, request.output.c_str());
   return success;
 }
 

@@ -102,6 +102,13 @@ last='hdr dark.jpg middle.jpg bright.jpg -o link_to_old.jpg'
 cmp same.jpg hdr.jpg || fail "another picture behind the links"
 [ "$(stat -c %a old.jpg)" = 640 ] || fail "other rights"
 
+# The standard output takes the picture alone, be it a file or a pipe.
+last='hdr dark.jpg middle.jpg bright.jpg -o /dev/stdout'
+"$compose" hdr dark.jpg middle.jpg bright.jpg -o /dev/stdout 2>stderr >redirected.jpg
+cmp redirected.jpg hdr.jpg || fail "another file"
+"$compose" hdr dark.jpg middle.jpg bright.jpg -o /dev/stdout 2>stderr | cmp - hdr.jpg ||
+  fail "another stream"
+
 # What cannot be aligned: one frame is left out, and with two the output is the middle frame, colour
 # or grey.
 for name in dark middle bright; do
