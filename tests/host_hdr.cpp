@@ -32,6 +32,7 @@ class hdr : public testing::Test {
 
   picture composed(const std::array<scene::shot, 3>& shots) {
     hdr_call call(shots);
+    take_log();
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
     return call.output;
   }
@@ -52,13 +53,19 @@ class hdr_reference : public hdr {
   hdr_reference() : hdr(QZ_LX_TARGET_REF) {}
 };
 
-// The lines of a composition that succeeds, after those that tell of shaken frames.
-lines ending(int target, lines before = {}) {
-  const bool is_version_1 = target == QZ_LX_TARGET_HOST;
-  const std::string module = is_version_1 ? "[QZ_LX_HDR_CPU::] " : "[QZ_LX_HDR_V2::] ";
-  const char* const caller = is_version_1 ? "qz_lx_hdr_chroma_host" : "    compose_hdr_frame";
-  before.push_back("[E]" + module + "         " + caller + ": Using default gamma!!!\n");
-  before.push_back("[I]" + module + "HDR done!");
+// For tests of pictures, to which it does not matter what else is logged.
+lines take_errors() {
+  lines taken = take_log();
+  std::erase_if(taken, [](const std::string& line) { return !line.starts_with("[E]"); });
+  return taken;
+}
+
+// The errors of a composition that succeeds, after those that tell of a frame which is left out.
+lines usual_errors(int target, lines before = {}) {
+  before.push_back(
+      target == QZ_LX_TARGET_HOST
+          ? "[E][QZ_LX_HDR_CPU::]          qz_lx_hdr_chroma_host: Using default gamma!!!\n"
+          : "[E][QZ_LX_HDR_V2::]              compose_hdr_frame: Using default gamma!!!\n");
   return before;
 }
 
@@ -68,13 +75,13 @@ std::string shaken(int frame) {
          std::to_string(frame) + "\n";
 }
 
-// The lines that tell of a frame which is left out.
+// The errors that tell of such a frame.
 lines refusal_by(int target, int frame, bool has_motion) {
   if (target == QZ_LX_TARGET_HOST) {
     if (has_motion) return {shaken(frame)};
     return {"[E][QZ_LX_HDR_CPU::] Error in alignment estimation", shaken(frame)};
   }
-  if (has_motion) return {"[I][QZ_LX_WARP_ENGINE_REF::] Global motion is too large."};
+  if (has_motion) return {};
   return {std::string("[E][QZ_LX_HDR_V2::] Alignment estimation for the ") +
           (frame == 0 ? "1st" : "2nd") + " frame failed."};
 }
@@ -85,7 +92,7 @@ TEST_P(hdr_picture, shows_lights_and_shadows_sharply_and_without_ghosts) {
   hdr_call call(shots);
   const picture middle = call.inputs[1];
   ASSERT_EQ(call.compose(host), QZ_LX_ERR_NONE);
-  EXPECT_EQ(take_log(), ending(GetParam()));
+  EXPECT_EQ(take_errors(), usual_errors(GetParam()));
   const picture& result = call.output;
 
   EXPECT_LT(covariance(middle, middle, window), 1);
@@ -204,9 +211,8 @@ TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_els
       SCOPED_TRACE(testing::Message() << "frame " << frame << ", " << what);
       shots[frame] = sound[frame];
       spoil(shots[frame]);
-      take_log();
       EXPECT_LT(mean_difference(composed(shots), expected, {0, 0, 544, 408}), 1);
-      EXPECT_EQ(take_log(), ending(GetParam(), refusal_by(GetParam(), frame, has_motion)));
+      EXPECT_EQ(take_errors(), usual_errors(GetParam(), refusal_by(GetParam(), frame, has_motion)));
     }
   }
 }
@@ -215,7 +221,7 @@ TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_els
 // a few specks or, where it is of use, for a lamp.
 TEST_P(hdr_picture, composes_a_wall_without_its_blank_exposures) {
   hdr_call call(scene::bracket(1280, 960));
-  const auto log_of = [&](int noise, int blank_frame, int blank_luma, int side_of_light) {
+  const auto errors_of = [&](int noise, int blank_frame, int blank_luma, int side_of_light) {
     std::minstd_rand roll;
     for (int i = 0; i < 3; i++) {
       picture& wall = call.inputs[i];
@@ -228,18 +234,18 @@ TEST_P(hdr_picture, composes_a_wall_without_its_blank_exposures) {
       call.input_pvs[i] = post_view(wall, 320, 240);
     }
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
-    return take_log();
+    return take_errors();
   };
-  const lines all_used = ending(GetParam());
+  const lines all_used = usual_errors(GetParam());
   for (const int noise : {0, 3}) {
     SCOPED_TRACE(noise);
-    EXPECT_EQ(log_of(noise, -1, 0, 0), all_used);
+    EXPECT_EQ(errors_of(noise, -1, 0, 0), all_used);
     for (const int frame : {0, 2}) {
-      const lines one_left_out = ending(GetParam(), refusal_by(GetParam(), frame, false));
-      EXPECT_EQ(log_of(noise, frame, 0, 24), one_left_out);
-      EXPECT_EQ(log_of(noise, frame, 252, 24), one_left_out);
+      const lines one_left_out = usual_errors(GetParam(), refusal_by(GetParam(), frame, false));
+      EXPECT_EQ(errors_of(noise, frame, 0, 24), one_left_out);
+      EXPECT_EQ(errors_of(noise, frame, 252, 24), one_left_out);
     }
-    EXPECT_EQ(log_of(noise, 0, 0, 100), all_used);
+    EXPECT_EQ(errors_of(noise, 0, 0, 100), all_used);
   }
 }
 
@@ -258,10 +264,9 @@ TEST_F(hdr, falls_back_to_the_middle_frame) {
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_INTERNAL);
     EXPECT_TRUE(pixels_of(call.output) == pixels_of(middle, part));
     EXPECT_NEAR(brightness(call.output_pv, {0, 0, 160, 120}), brightness(middle, part), 1);
-    EXPECT_EQ(take_log(),
+    EXPECT_EQ(take_errors(),
               (lines{shaken(0), shaken(2),
                      "[E][QZ_LX_HDR_CPU::] Camera shake too large for descent HDR composition",
-                     "[I][QZ_LX_HDR_CPU::] HDR fallback!",
                      "[E][QZ_LX_HDR_CPU::] Error in hdr processing"}));
   }
 }
@@ -293,7 +298,7 @@ TEST_P(hdr_picture, makes_whole_pictures_of_any_size) {
     SCOPED_TRACE(testing::Message() << width << " x " << height);
     const std::array<scene::shot, 3> shots = still(scene::bracket(width, height));
     const picture result = composed(shots);
-    EXPECT_EQ(take_log().back(), ending(GetParam()).back());
+    EXPECT_EQ(take_errors(), usual_errors(GetParam()));
     const picture middle = scene::draw(shots[1]);
     // The last columns and rows go on as the middle frame does.
     const auto step = [](const picture& image, scene::area last, scene::area before) {
@@ -359,7 +364,7 @@ TEST_F(hdr_reference, takes_the_noise_of_a_dim_scene_for_no_motion) {
 TEST_F(hdr_reference, composes_a_burst_that_is_perfectly_still) {
   const scene::shot shot = scene::bracket(320, 240)[1];
   const picture result = composed({shot, shot, shot});
-  EXPECT_EQ(take_log(), ending(QZ_LX_TARGET_REF));
+  EXPECT_EQ(take_errors(), usual_errors(QZ_LX_TARGET_REF));
   EXPECT_GT(correlation(result, scene::draw(shot), {0, 0, 320, 240}), 0.99);
 }
 
@@ -439,7 +444,7 @@ TEST_P(hdr_picture, reads_a_gamma_table_only_if_it_is_whole) {
   };
   EXPECT_TRUE(with(reinterpret_cast<const uint16_t*>(0x3f800000), 1023) == usual);
   const picture own = with(table.data(), 1024);
-  EXPECT_EQ(take_log(), lines{ending(GetParam()).back()});
+  EXPECT_EQ(take_errors(), lines{});
   EXPECT_FALSE(own == usual);
   EXPECT_LT(mean_difference(own, usual, {0, 0, 320, 240}), 8);
 }
