@@ -24,6 +24,7 @@ struct qz_lx_chroma_stage {
 };
 
 // The stages of a burst of one frame more: QZ_LX_ALGO_FAILED unless that makes 2 to 5.
+// Tuning always sets the `ramp_start` and the `weight_above` of the first.
 qz_lx_algo_status qz_lx_chroma_blend_default_config(std::span<qz_lx_chroma_stage> stages);
 
 // The higher the byte, the less of a frame's highlights is taken, and the sooner its ramp starts.

@@ -10,6 +10,7 @@
 constexpr int luma_weight_bits = 13;  // of fraction
 constexpr int32_t full_luma_weight = (1 << luma_weight_bits) - 1;
 
+// Tuning always sets all but the knees of the shadows, without a record to the values given here.
 struct qz_lx_luma_config {
   float shadows_weight = 0.6f;       // the bright frame's share in the shadows
   float highlights_weight = 1.0f;    // the dark frame's in the highlights

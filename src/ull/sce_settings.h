@@ -9,6 +9,7 @@
 
 // A scale is a shift: 1 filters at half the resolution. The processor's filters read the epsilons
 // and `de_thr_high`; those of the image processing unit read the fields named `linear` instead.
+// Those marked "tuned" are set anew for every composition, which never reads their values here.
 struct qz_lx_sce_settings {
   // The filter that parts the picture into local details and a local background.
   int32_t local_scale = 1;
@@ -30,7 +31,7 @@ struct qz_lx_sce_settings {
 
   // Global contrast enhancement: a logarithmic curve for the background.
   float gce_y_high = 0.9f;  // where it joins the identity, of 1
-  float gce_p = 0.3f;       // the smaller, the more it lifts the shadows
+  float gce_p = 0.3f;       // tuned: the smaller, the more it lifts the shadows
 
   // Middle detail enhancement: a gain for the global details, which spares highlights.
   int32_t highlights_thr = 204;
@@ -41,16 +42,16 @@ struct qz_lx_sce_settings {
   // Detail enhancement: a gain for the local details, which grows with their deviation.
   int32_t de_downscale = 8;
   int32_t de_radius = 2;
-  float de_thr_high = 2;  // the deviation that earns the full gain
-  int32_t de_linear_thr_high = 20;
-  float de_max_gain = 2;
+  float de_thr_high = 2;            // tuned: the deviation that earns the full gain
+  int32_t de_linear_thr_high = 20;  // tuned
+  float de_max_gain = 2;            // tuned
 
   int32_t chroma_denoise = 1;
   int32_t chroma_scale = 1;  // only logged
   int32_t chroma_radius = 1;
-  int32_t chroma_epsilon = 120;
-  int32_t chroma_linear_g0 = 512;
-  int32_t chroma_linear_g1 = 512;
+  int32_t chroma_epsilon = 120;    // tuned
+  int32_t chroma_linear_g0 = 512;  // tuned
+  int32_t chroma_linear_g1 = 512;  // tuned
   int32_t chroma_linear_thr0 = 0;
   int32_t chroma_linear_thr1 = 4096;
   float chroma_sat = 0.58f;  // the share of the luma's gain that the chroma follows
