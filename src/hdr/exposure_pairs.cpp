@@ -41,7 +41,7 @@ void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposu
     exposure_pair& pair = pairs[i];
     pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}, is_blank(histograms[k])};
     qz_lx_me_config& config = pair.config;
-    config.ref_pyramid = 1;  // of the pair's two
+    config.ref_pyramid = 1;  // of the pair's own two; the settings number those of a whole burst
     if (config.sampling == QZ_LX_ME_GRID) continue;
     // What one frame of the pair cannot tell apart must be flat in the other too.
     auto& [own, partner] = pair.histograms;

@@ -10,6 +10,7 @@
 #include "util/planar_image.h"
 #include "util/resize_plane.h"
 
+// Readers of logs know these lines by their numbers, which stay the same wherever the code stands.
 #define CHECK_AT(line, condition, status, ...) \
   LX_CHECK_AT(line, condition, status, QZ_LX_WARP_ENGINE_REF, __VA_ARGS__)
 #define TRACE_ENTRY(line) LX_LOG_AT(line, TRACE, QZ_LX_WARP_ENGINE_REF, "{ %s", __func__)
