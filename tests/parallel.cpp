@@ -92,6 +92,7 @@ TEST_P(parallel, goes_on_after_a_fork) {
 
 TEST_P(parallel, has_stack_enough_where_the_threads_of_the_host_have_not) {
   const auto compose = [threads = GetParam() + 1] {
+    platform::set_worker_count(threads - 1);  // a forked process has a pool of its own
     pthread_attr_t small;
     pthread_attr_init(&small);
     pthread_attr_setstacksize(&small, 64 << 10);
