@@ -242,7 +242,7 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 // QZ_LX_ERR_INTERNAL       the fallback: both outputs are written and show the middle exposure. So
 //                          it ends when both others were left out, as they are as a rule with
 //                          fewer than 77 rows, or when memory ran out. The record `output` may have
-//                          taken the stride and size of the middle frame.
+//                          taken the stride of the middle frame.
 //                          But if only the post-view could not be scaled, `output` holds the
 //                          composition, and `output_pv` the post-view of the dark exposure.
 // QZ_LX_ERR_BAD_ARGUMENT   a format, a size or the count breaks a rule above; nothing is written.

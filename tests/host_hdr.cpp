@@ -256,11 +256,16 @@ TEST_F(hdr, falls_back_to_the_middle_frame) {
   const struct {
     int input_stride;
     scene::area part;  // that the output has room for
-  } cases[] = {{640, {0, 0, 640, 480}}, {651, {0, 0, 640, 480}}, {640, {10, 4, 618, 470}}};
-  for (const auto [stride, part] : cases) {
+    bool from_one_pool = false;
+  } cases[] = {{640, {0, 0, 640, 480}},
+               {651, {0, 0, 640, 480}},
+               {640, {10, 4, 618, 470}},
+               {640, {10, 4, 618, 470}, true}};
+  for (const auto [stride, part, from_one_pool] : cases) {
     hdr_call call(shots, {stride, stride, stride});
     const picture middle = call.inputs[1];
     call.output = picture(part.width, part.height);
+    if (from_one_pool) call.output.bytes.resize(middle.bytes.size());
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_INTERNAL);
     EXPECT_TRUE(pixels_of(call.output) == pixels_of(middle, part));
     EXPECT_NEAR(brightness(call.output_pv, {0, 0, 160, 120}), brightness(middle, part), 1);
@@ -282,7 +287,7 @@ TEST_F(hdr, falls_back_on_frames_too_small_to_align) {
   }
 }
 
-TEST_F(hdr, falls_back_with_the_record_of_the_middle_frame_where_that_fits) {
+TEST_F(hdr, falls_back_with_the_stride_of_the_middle_frame_where_that_fits) {
   hdr_call call(scene::bracket(60, 40), {64, 64, 64});
   call.output = picture(60, 40, 64);
   hdr_arguments arguments = call.arguments();

@@ -13,10 +13,7 @@ void copy_centre(const qz_frame& src, const qz_frame& dst) {
 }
 
 void copy_reference(const qz_frame& reference, qz_frame& output) {
-  if (reference.size > output.size) return copy_centre(reference, output);
-  output.size = reference.size;
-  output.width = reference.width;
-  output.height = reference.height;
-  output.stride = reference.stride;
-  std::memmove(output.data, reference.data, reference.size);
+  const bool has_room = reference.size <= output.size;
+  if (has_room && have_one_size(reference, output)) output.stride = reference.stride;
+  copy_centre(reference, output);
 }

@@ -7,6 +7,6 @@
 // and row.
 void copy_centre(const qz_frame& src, const qz_frame& dst);
 
-// Makes `output` a copy of the reference, with its record. Where its buffer is too small for that
-// it keeps its own record, and takes the centre.
+// Fills `output` with the centre of the reference. If that is no larger, as a picture and as a
+// buffer, `output` also takes its stride.
 void copy_reference(const qz_frame& reference, qz_frame& output);

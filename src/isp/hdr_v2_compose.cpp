@@ -302,9 +302,7 @@ void compose_hdr_frame(const qz_lx_hdr_instance& instance, const hdr_frames& inp
     return;
   }
   LX_LOG(INFO, story, "HDR fallback!");
-  const qz_frame& reference = inputs[hdr_reference];
-  const bool is_larger = reference.width > output.width || reference.height > output.height;
-  is_larger ? copy_centre(reference, output) : copy_reference(reference, output);
+  copy_reference(inputs[hdr_reference], output);
 }
 
 qz_lx_err hdr_init(qz_lx_hdr_instance& instance, qz_lx_context* ctx, int width, int height,
