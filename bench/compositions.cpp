@@ -43,9 +43,7 @@ void measure_calls(benchmark::State& state, const Call& drawn, MakeHost make_hos
     call.inputs = drawn.inputs;
     const double at_rest = start_afresh();
     {
-      const int level = ruk_dispatch_index;
       const auto host = make_host();
-      ruk_dispatch_index = level;  // which the library's start has changed to the machine's own
       state.ResumeTiming();
       const qz_lx_err status = compose(call, host);
       state.PauseTiming();

@@ -36,7 +36,6 @@ bool choose_level(std::string_view name) {
 
 // Its argument is the level to run at, in place of the machine's own.
 int main(int count, char** arguments) {
-  ruk_init_cpu_dispatch();
   benchmark::Initialize(&count, arguments);
   if (count == 2 && choose_level(arguments[1])) count = 1;
   if (benchmark::ReportUnrecognizedArguments(count, arguments)) return 1;

@@ -511,6 +511,18 @@ TEST_F(hdr, refuses_a_wrong_call_and_writes_nothing) {
   EXPECT_TRUE(call.inputs == before.inputs && call.output == before.output);
 }
 
+// Of a new process, such as ctest starts for each test.
+TEST(hdr_without_a_context, composes_as_with_one) {
+  hdr_call first(scene::bracket(320, 240)), second = first;
+  qz_lx_hdr_instance* instance;
+  ASSERT_EQ(qz_lx_hdr_init(&instance, nullptr, 320, 240, nullptr, QZ_LX_TARGET_HOST),
+            QZ_LX_ERR_NONE);
+  EXPECT_EQ(first.arguments().pass_to(instance), QZ_LX_ERR_NONE);
+  qz_lx_hdr_uninit(instance);
+  EXPECT_EQ(second.compose(hdr_host(log_env)), QZ_LX_ERR_NONE);
+  EXPECT_TRUE(first.output == second.output);
+}
+
 TEST_F(hdr, makes_instances_only_for_its_targets) {
   for (const int target : {-1, 2, 6}) {
     qz_lx_hdr_instance* instance = host.instance;

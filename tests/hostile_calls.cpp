@@ -246,10 +246,10 @@ qz_lx_err compose(mischief& roll, any_host& host, target where, ruk_size sides) 
   return status;
 }
 
-// Now and then to a lower level than the one that the library's start has chosen.
+// Now and then to a lower level than the machine's own, which the library has chosen on loading.
 void slow_down(mischief& roll) {
-  const int level = roll.between(0, 4 * ruk_cpu_avx2);
-  if (level < ruk_dispatch_index) ruk_dispatch_index = level;
+  static const int own = ruk_dispatch_index;
+  ruk_dispatch_index = std::min(roll.between(0, 4 * ruk_cpu_avx2), own);
 }
 
 // An instance, as a rule of the frames' size, and a call or two on it.

@@ -3,7 +3,6 @@
 
 #include "api/config.h"
 #include "host.h"
-#include "kit/core/entry.h"
 
 namespace {
 
@@ -76,13 +75,11 @@ TEST_F(library, starts_and_ends) {
   qz_lx_acc_api acc = {};
   const qz_lx_mem_callbacks mem = {};
   qz_lx_context* context = nullptr;
-  ruk_dispatch_index = -1;
   qz_lx_core_init(&context, &acc, &host_log, &mem);
   ASSERT_NE(context, nullptr);
   EXPECT_EQ(context->acc, &acc);
   EXPECT_EQ(context->env, &host_log);
   EXPECT_EQ(context->mem, &mem);
-  EXPECT_GE(ruk_dispatch_index, 0);
   EXPECT_TRUE(qz_lx_get_timestamp_flag());
   EXPECT_EQ(qz_lx_get_dump_mask(), 1u);
   EXPECT_EQ(take_host_lines(), lines{});

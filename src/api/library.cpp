@@ -4,8 +4,10 @@
 #include <new>
 
 #include "api/config.h"
-#include "base/status.h"
 #include "kit/core/cpu.h"
+
+// On loading, since some calls need no context, and must not depend on whether there was one.
+[[gnu::constructor]] static void choose_kit_level() { ruk_init_cpu_dispatch(); }
 
 void qz_lx_core_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_env* env,
                      const qz_lx_mem_callbacks* mem) {
@@ -18,12 +20,7 @@ void qz_lx_core_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_en
     return;
   }
   *out = new (std::nothrow) qz_lx_context{acc, env, mem};
-  if (!*out) {
-    LX_LOG(ERROR, QZ_LX_INIT, "Failed to allocate LX context.");
-    return;
-  }
-  const ruk_status status = ruk_init_cpu_dispatch();
-  if (status < 0) LX_LOG_KIT(status, QZ_LX_INIT);
+  if (!*out) LX_LOG(ERROR, QZ_LX_INIT, "Failed to allocate LX context.");
 }
 
 void qz_lx_core_uninit(qz_lx_context* ctx) {
