@@ -29,6 +29,7 @@ ruk_status build(std::span<const qz_frame, 3> inputs, int levels, int kernel_siz
     out.lumas[i] = alloc_pyramid_frame(luma_of(inputs[i]).size(), levels, layout);
     LX_CHECK(out.lumas[i], rukStsMemAllocErr,
              QZ_LX_LUMA_BLEND_ENGINE_CPU.as("qz_lx_weights_compute"), "Allocation failed.");
+    fill_plane(pyramid_base<uint8_t>(*out.lumas[i], out.extent), 0);  // its gaps are weighed, too
     const ruk_status status =
         qz_lx_build_gaussian_pyramid(inputs[i], levels, kernel_size, 0, *out.lumas[i]);
     if (status != rukStsNoErr) return status;
