@@ -225,7 +225,8 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 // `inputs`     `count` = 3 NV12 frames, in this order: the dark, the middle, the bright exposure.
 //              The result shows the scene where and as the middle one has it. None may be smaller
 //              than the output in width, height, stride or size; of a larger one the centre is
-//              used. THEIR PIXELS ARE OVERWRITTEN: they are the library's work memory.
+//              used. THEIR PIXELS ARE OVERWRITTEN: they are the library's work memory. Each needs
+//              a buffer that no other frame of the call shares.
 // `input_pvs`  a small copy of each, its post-view, from which the exposures are measured: NV12 or
 //              YUY2, as wide and high as `output_pv`, whose sides are 2 or more. They are only
 //              read. 320 columns are enough: the luma of the result is then, on average, within
@@ -310,7 +311,8 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 //
 // `inputs`     `count` NV12 frames of one exposure, as wide and high as the output, and for version
 //              1 of one stride. The result shows the scene where and as the first has it. Frames
-//              beyond the version's limit are not used. THEIR PIXELS ARE OVERWRITTEN.
+//              beyond the version's limit are not used. THEIR PIXELS ARE OVERWRITTEN. Each
+//              needs a buffer that no other frame of the call shares.
 // `input_pvs`  a small NV12 copy of each, as wide and high as `output_pv`. Only the first is read,
 //              when the burst is passed by.
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. The second
@@ -368,8 +370,9 @@ typedef struct qz_lx_ops_table {
                            const qz_frame* inputs, const qz_frame* input_pvs, int count,
                            const qz_lx_runtime_params* params);
 
-  // An image whose planes start on a page, with a stride that is a multiple of 64 and any content.
-  // Null for an unknown type or format, an impossible size, or without memory.
+  // An image with a stride that is a multiple of 64 and any content. A frame starts on a page, and
+  // so does each plane of a planar image. Null for an unknown type or format, an impossible size,
+  // or without memory.
   qz_lx_planar_image* (*planar_image_alloc)(int32_t width, int32_t height, int32_t type);
   qz_frame* (*frame_alloc)(int32_t width, int32_t height, int32_t format);
   // Only for what the two above made, or null.
