@@ -26,7 +26,8 @@ class ruk_atomic {
   constexpr ruk_atomic(T first) : value(first) {}
   ruk_atomic(const ruk_atomic&) = delete;
 
-  operator T() const { return __atomic_load_n(&value, __ATOMIC_RELAXED); }
+  // Without optimisation too, it leaves no copy that the linker could hand from level to level.
+  [[gnu::always_inline]] operator T() const { return __atomic_load_n(&value, __ATOMIC_RELAXED); }
   void operator=(T next) { __atomic_store_n(&value, next, __ATOMIC_SEQ_CST); }
 
  private:
