@@ -83,7 +83,8 @@ LX_INLINE void blend_row(const weighted_planes& planes, plane<uint8_t> dst, int 
 }  // namespace
 
 void compare_blocks(plane<const uint8_t> a, plane<const uint8_t> b, int y, const int32_t* centres,
-                    uint16_t* mean_squares, uint16_t* sums, int count, const column_sums& columns) {
+                    uint16_t* mean_squares, uint16_t* sums, int count, int32_t* column_squares,
+                    int16_t* column_sums) {
   constexpr int side = 2 * difference_radius + 1;
   const uint8_t *a_rows[side], *b_rows[side];
   for (int i = 0; i < side; i++) {
@@ -92,18 +93,17 @@ void compare_blocks(plane<const uint8_t> a, plane<const uint8_t> b, int y, const
     b_rows[i] = b[row];
   }
 
-  int32_t* const squares = columns.squares + difference_radius;
-  int16_t* const differences = columns.differences + difference_radius;
+  int32_t* const squares = column_squares + difference_radius;
+  int16_t* const differences = column_sums + difference_radius;
 #pragma GCC ivdep
   for (ptrdiff_t x = 0; x < a.width; x++) {
+    int32_t square = 0;
     int16_t sum = 0;
-    const auto add = [&](int i) {
+    for (int i = 0; i < side; i++) {
       const int16_t difference = a_rows[i][x] - b_rows[i][x];
+      square += min<uint16_t>(difference * difference, INT16_MAX);
       sum += difference;
-      return min<uint16_t>(difference * difference, INT16_MAX);
-    };
-    int32_t square = add(0);
-    for (int i = 1; i < side; i += 2) square += uint16_t(add(i) + add(i + 1));  // two squares fit
+    }
     squares[x] = square;
     differences[x] = sum;
   }
@@ -118,8 +118,8 @@ void compare_blocks(plane<const uint8_t> a, plane<const uint8_t> b, int y, const
     uint32_t square = side * side / 2;
     int32_t sum = 0;
     for (int i = centres[block]; i < centres[block] + side; i++) {
-      square += columns.squares[i];
-      sum += columns.differences[i];
+      square += column_squares[i];
+      sum += column_sums[i];
     }
     mean_squares[block] = square / (side * side);
     sums[block] = max(sum, -sum);

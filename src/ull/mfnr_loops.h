@@ -5,18 +5,13 @@
 
 constexpr int difference_radius = 4;
 
-// Work memory for a row of the planes and the radius on both sides.
-struct column_sums {
-  int32_t* squares;
-  int16_t* differences;
-};
-
 // For each of the columns `centres`, what the 9 x 9 pixels around it in row y differ by: the
 // rounded mean of (a - b)^2, where a square counts as at most 32767, and the sum of a - b, without
-// its sign. The planes' edges are repeated.
+// its sign. The planes' edges are repeated. The last two have room for a row and the radius on both
+// sides.
 PIXEL_LOOP(void, compare_blocks, plane<const uint8_t> a, plane<const uint8_t> b, int y,
            const int32_t* centres, uint16_t* mean_squares, uint16_t* sums, int count,
-           const column_sums& columns);
+           int32_t* column_squares, int16_t* column_sums);
 
 // One plane of each frame, and its weights.
 struct weighted_planes {

@@ -37,17 +37,17 @@ int16_t exponent_factor(const qz_lx_noise_levels& levels, int frame) {
 // What a worker needs to compare a row of blocks.
 struct comparison_scratch {
   owned_array<int32_t> centres;
-  owned_array<int32_t> squares;
-  owned_array<int16_t> differences;
+  owned_array<int32_t> column_squares;
+  owned_array<int16_t> column_sums;
 
   comparison_scratch(int width, int blocks)
       : centres(new_array<int32_t>(blocks)),
-        squares(new_array<int32_t>(width + 2 * difference_radius)),
-        differences(new_array<int16_t>(width + 2 * difference_radius)) {
+        column_squares(new_array<int32_t>(width + 2 * difference_radius)),
+        column_sums(new_array<int16_t>(width + 2 * difference_radius)) {
     for (int i = 0; centres && i < blocks; i++) centres[i] = centre_of(i, width);
   }
 
-  explicit operator bool() const { return centres && squares && differences; }
+  explicit operator bool() const { return centres && column_squares && column_sums; }
 };
 
 constexpr int tones = 8;
@@ -89,7 +89,7 @@ void calculate_weights_row(const qz_lx_noise_levels& levels, std::span<const tol
                            const mfnr_weights& weights, int row) {
   const ruk_size size = {weights[0].width, 1};
   const int step = weights[0].step;
-  uint16_t* const totals = sums[0][row];
+  uint16_t* const totals = sums[0][row];  // free, as the base frame is not compared with itself
   std::fill_n(weights[0][row], size.width, full_weight);
   std::fill_n(totals, size.width, full_weight);
 
@@ -123,8 +123,8 @@ qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
   const auto compare = [&](const comparison_scratch& scratch, int row) {
     for (int i = 1; i < count; i++) {
       compare_blocks(frames[i].y, base, centre_of(row, base.height), scratch.centres.get(),
-                     weights[i][row], sums[i][row], columns,
-                     {scratch.squares.get(), scratch.differences.get()});
+                     weights[i][row], sums[i][row], columns, scratch.column_squares.get(),
+                     scratch.column_sums.get());
     }
   };
   if (!sums || !platform::all_or_none(rows, make_scratch, compare)) return QZ_LX_ALGO_NO_MEMORY;
