@@ -284,6 +284,7 @@ TEST_F(hdr, falls_back_on_frames_too_small_to_align) {
     const picture middle = call.inputs[1];
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_INTERNAL) << width << " x " << height;
     EXPECT_TRUE(pixels_of(call.output) == pixels_of(middle, {0, 0, width, height}));
+    EXPECT_EQ(std::ranges::count(take_log(), "[I][QZ_LX_HDR_CPU::] HDR fallback!"), 1);
   }
 }
 
@@ -298,12 +299,14 @@ TEST_F(hdr, falls_back_with_the_stride_of_the_middle_frame_where_that_fits) {
 }
 
 TEST_P(hdr_picture, makes_whole_pictures_of_any_size) {
+  const char* const done = GetParam() == QZ_LX_TARGET_HOST ? "[I][QZ_LX_HDR_CPU::] HDR done!"
+                                                           : "[I][QZ_LX_HDR_V2::] HDR done!";
   for (const auto& [width, height] :
        {std::pair{322, 240}, {336, 528}, {336, 240}, {1080, 200}, {321, 243}, {320, 243}}) {
     SCOPED_TRACE(testing::Message() << width << " x " << height);
     const std::array<scene::shot, 3> shots = still(scene::bracket(width, height));
     const picture result = composed(shots);
-    EXPECT_TRUE(take_log().back().ends_with("HDR done!"));
+    EXPECT_EQ(take_log().back(), done);
     const picture middle = scene::draw(shots[1]);
     // The last columns and rows go on as the middle frame does.
     const auto step = [](const picture& image, scene::area last, scene::area before) {
