@@ -215,7 +215,7 @@ TEST(chroma_blend_ref, in_the_arithmetic_of_the_processor_an_odd_edge_has_the_fu
   const plane<uint8_t> luma = luma_of(burst.a);
   const test_frame output = burst.blank, expected = burst.blank;
   copy_plane(luma, luma_of(expected));
-  qz_lx_chroma_blend_host(burst.frames, luma, expected, segments, bt709);
+  qz_lx_chroma_blend_host(burst.frames, luma, expected, segments, bt709.forward);
   EXPECT_EQ(qz_lx_chroma_blend(burst.frames, luma, output, segments, bt709, chroma_mode::processor),
             0);
   EXPECT_EQ(output.bytes, expected.bytes);

@@ -1,5 +1,7 @@
 // The pixel stages of HDR on the processor, against plain statements of their arithmetic.
+#include <bit>
 #include <cmath>
+#include <functional>
 
 #include "hdr/chroma_blend.h"
 #include "hdr/deghost.h"
@@ -440,37 +442,72 @@ TEST(hdr_stages, lumas_are_fused_level_by_level) {
 
 // Chroma ------------------------------------------------------------------------------------------
 
-triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
-                    const qz_lx_chroma_segment* segments, const tone_luts& tone) {
-  const int wanted = tone.inverse[luma];
-  triple mix = {};
-  int doubt = 0;
-  for (size_t f = 0; f < frames.size(); f++) {
-    const triple codes = frames[f].rgb(x, y);
-    const triple linear = {tone.inverse[codes[0]], tone.inverse[codes[1]], tone.inverse[codes[2]]};
-    const int own = (rne(linear[0] * 1.701171875f) + rne(linear[1] * 5.7216796875f) +
-                     rne(linear[2] * 0.5771484375f)) >>
-                    3;
-    const int brightness = std::ranges::max(codes);
-    const int own_doubt =
-        std::max(40 - own, 0) * 8 + std::max(brightness - 240, 0) * 16 + (own <= 8 ? 256 : 0);
-    int share = 256;
-    if (f > 0) {
-      const auto [start, below, above, end, slope, shift] = segments[f - 1];
-      share = brightness < start ? below
-              : brightness > end ? above
-                                 : byte(below + (brightness - start) * (slope >> shift));
-      share = std::max(share, std::min(doubt - own_doubt, 256));
-    }
-    doubt = f > 0 ? std::min(doubt, own_doubt) : own_doubt;
-    for (int c = 0; c < 3; c++) {
-      const int value =
-          own <= 8 ? wanted : shifted(linear[c] * std::min(rne(wanted * 1024.0f / own), 65535), 10);
-      mix[c] += shifted(share * value, 8) - shifted(share * mix[c], 8);
+// A tone curve that is straight between its linear values, of which 1023 is a light of 32255.
+struct plain_curve {
+  plain_curve(const forward_lut& codes) : codes(codes), white(byte(codes.back())) {
+    for (int code = 0; code < 256; code++) {
+      ends[code] = code < 255 ? light_at(code + 0.5) : 32255;
+      lights[code] = std::round((code > 0 ? ends[code - 1] + ends[code] : ends[0]) / 2);
     }
   }
-  for (int& value : mix) value = tone.forward[std::min(value, 1023)] & 255;
-  return mix;
+
+  double light_at(double code) const {
+    int i = 0;
+    while (i < 1023 && codes[i + 1] < code) i++;
+    if (i == 1023) return 32255;
+    return (i + std::max((code - codes[i]) / (codes[i + 1] - codes[i]), 0.0)) * 32255 / 1023;
+  }
+
+  // Near black the light counts in steps of 4, and farther up in ever larger ones.
+  int code_of(float light) const {
+    const int step = std::bit_cast<int>(std::min(light, 32255.0f) + 512) >> 16;
+    const float middle = std::bit_cast<float>(step << 16 | 0x8000) - 512;
+    return std::ranges::upper_bound(ends, middle) - ends.begin();
+  }
+
+  // 0 at the light of the first code, 1 at that of the second.
+  float doubt(float light, int from, int to) const {
+    const float rise = lights[to] - lights[from];
+    return std::max((light - lights[from]) * (1 / rise), 0.0f);
+  }
+
+  const forward_lut codes;
+  const int white;
+  std::array<double, 256> ends;
+  std::array<float, 256> lights;
+};
+
+triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
+                    const qz_lx_chroma_segment* segments, const plain_curve& curve) {
+  const float wanted = curve.lights[luma];
+  float mix[3] = {}, doubt = 0;
+  for (size_t f = 0; f < frames.size(); f++) {
+    const triple codes = frames[f].rgb(x, y);
+    const float r = curve.lights[codes[0]], g = curve.lights[codes[1]], b = curve.lights[codes[2]];
+    const float own = r * 0.2126f + g * 0.7152f + b * 0.0722f;
+    const bool is_grey = own <= curve.lights[9];
+    const float own_doubt =
+        is_grey ? 2
+                : curve.doubt(own, 40, 9) +
+                      curve.doubt(std::max({r, g, b}), curve.white - 15, curve.white);
+    float share = 1;
+    if (f > 0) {
+      const int brightness = std::min(std::ranges::max(codes) + 255 - curve.white, 255);
+      const auto [start, below, above, end, slope, shift] = segments[f - 1];
+      share = (brightness < start ? below
+               : brightness > end ? above
+                                  : byte(below + (brightness - start) * (slope >> shift))) /
+              256.0f;
+      share = std::min(std::max(share, doubt - own_doubt), 1.0f);
+    }
+    doubt = f > 0 ? std::min(doubt, own_doubt) : own_doubt;
+    const float colour[] = {r, g, b};
+    for (int c = 0; c < 3; c++) {
+      const float value = is_grey ? wanted : colour[c] * (wanted / own);
+      mix[c] = f > 0 ? mix[c] + (value - mix[c]) * share : value;
+    }
+  }
+  return {curve.code_of(mix[0]), curve.code_of(mix[1]), curve.code_of(mix[2])};
 }
 
 TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
@@ -488,7 +525,8 @@ TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
   with_both_builds([&] {
     dice roll;
     for (const auto& [width, count, gamma] : cases) {
-      const tone_luts tone = build_tone_luts(gamma, 1024, {"", ""});
+      const forward_lut tone = build_tone_luts(gamma, 1024, {"", ""}).forward;
+      const plain_curve curve(tone);
       const ruk_size size = {width, 60};
       const test_frame frames[] = {planar(roll, size), planar(roll, size), planar(roll, size)};
       const test_frame output = planar(roll, size);
@@ -498,11 +536,59 @@ TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
       ASSERT_EQ(qz_lx_chroma_blend_host(used, luma_of(output), output, segments, tone), 0);
       expect_planes(output, [&](int channel, int column, int row) {
         return yuv_sample(channel, column, row, [&](int x, int y) {
-          return plain_colour(pictures, x, y, luma(x, y), segments, tone);
+          return plain_colour(pictures, x, y, luma(x, y), segments, curve);
         });
       });
     }
   });
+}
+
+TEST(hdr_stages, light_and_colours_hold_with_any_tone_curve) {
+  const auto srgb = [](double light) {
+    return light < 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055;
+  };
+  const std::function<double(double)> curves[] = {
+      srgb, [](double light) { return std::pow(light, 1 / 2.2); },
+      [=](double light) { return srgb(light) * 235 / 255; }};
+  qz_lx_chroma_segment segments[2];
+  qz_lx_chroma_stages_to_segments(default_config().chroma_stages, segments);
+  dice roll;
+  for (const auto& curve : curves) {
+    const forward_lut codes =
+        tabulate<1024>([&](int i) { return std::lround(255 * curve(i / 1023.0)); });
+    const int white = codes.back();
+    // Two columns for each code up to white, in one colour.
+    const auto drawn = [&](auto luma_of_code, int u, int v) {
+      const test_frame frame = planar(roll, {2 * white + 2, 2});
+      const auto [luma, cb, cr] = planes_of(frame);
+      for (int x = 0; x < luma.width; x++) luma[0][x] = luma[1][x] = luma_of_code(x / 2);
+      fill_plane(cb, uint8_t(u));
+      fill_plane(cr, uint8_t(v));
+      return frame;
+    };
+    const auto blended = [&](const test_frame& dark, const test_frame& others) {
+      const test_frame output = drawn(std::identity(), 0, 0);
+      const qz_frame frames[] = {dark, others, others};
+      EXPECT_EQ(qz_lx_chroma_blend_host(frames, luma_of(output), output, segments, codes), 0);
+      return picture(output);
+    };
+
+    const test_frame grey = drawn(std::identity(), 128, 128);
+    const picture still_grey = blended(grey, grey);
+    for (int code = 0; code <= white; code++) EXPECT_NEAR(still_grey.y(2 * code, 0), code, 1);
+
+    const test_frame brown = drawn(std::identity(), 122, 133);
+    const picture still_brown = blended(brown, brown);
+    int lost = 0;
+    for (int code = 4; code < 60; code++) {
+      lost += std::abs(still_brown.u(code, 0) - 122) + std::abs(still_brown.v(code, 0) - 133);
+    }
+    EXPECT_LT(lost, 2 * 56);
+
+    const auto at = [](int luma) { return [=](int) { return luma; }; };
+    const picture of_dark_frame = blended(drawn(at(90), 110, 150), drawn(at(white), 128, 128));
+    EXPECT_GT(of_dark_frame.v(180, 0), 150) << "where the others are white";
+  }
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ TEST(tone_lut, built_in_curves) {
   holds(forward, {{4, 5}, {18, 20}, {19, 21}, {100, 73}, {512, 181}, {1022, 255}});
   holds(qz_lx_lut_inverse_gamma_bt709(), {{10, 9}, {20, 18}, {128, 266}, {200, 626}, {255, 1016}});
   holds(qz_lx_lut_invert(forward),
-        {{0, 0}, {23, 23}, {128, 267}, {200, 628}, {254, 1011}, {255, 1023}});
+        {{0, 0}, {23, 20}, {128, 267}, {200, 628}, {254, 1011}, {255, 1023}});
   holds(qz_lx_hdr_reciprocal_lut(),
         {{0, 16383}, {1, 16383}, {4, 8192}, {5, 13107}, {9, 14564}, {17, 15420}, {1023, 256}});
 }
@@ -23,9 +23,12 @@ TEST(tone_lut, of_the_host_is_taken_as_it_is) {
   test_log log;
   std::vector<uint16_t> table(1024);
   for (int i = 0; i < 1024; i++) table[i] = i / 2;
-  const tone_luts steep = build_tone_luts(table.data(), 1024, {"M", "f"});
-  holds(steep.forward, {{1023, 511}});
-  holds(steep.inverse, {{0, 1}, {255, 511}});
+  const tone_luts halved = build_tone_luts(table.data(), 1024, {"M", "f"});
+  holds(halved.forward, {{1023, 511}});
+  holds(halved.inverse, {{0, 1}, {255, 511}});
+
+  for (int i = 0; i < 1024; i++) table[i] = 10 * i;  // a code between two gets the nearer one
+  holds(build_tone_luts(table.data(), 1024, {"M", "f"}).inverse, {{14, 1}, {16, 2}, {255, 25}});
 
   for (int i = 0; i < 1024; i++) table[i] = i / 8;
   holds(build_tone_luts(table.data(), 2000, {"M", "f"}).inverse, {{126, 1015}, {128, 1023}});

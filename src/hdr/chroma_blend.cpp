@@ -1,5 +1,7 @@
-// Gathers what the pixel loop needs, and turns each ramp into a table.
+// Gathers what the pixel loop needs, and turns each ramp and the tone curve into tables.
 #include "hdr/chroma_blend.h"
+
+#include <bit>
 
 #include "hdr/chroma_blend_loops.h"
 #include "util/frame.h"
@@ -16,25 +18,55 @@ uint8_t share_on(const qz_lx_chroma_segment& segment, int brightness) {
   return std::clamp(below + (brightness - start) * (segment.slope >> segment.shift), 0, 255);
 }
 
+// The curve's linear values are too few for its steep start: between them it is straight. A code
+// begins and ends half-way to its neighbours, and its light is that in the middle.
+void tabulate_light(const forward_lut& curve, chroma_blend_job& job) {
+  constexpr double scale = double(most_light) / (linear_levels - 1);
+  const auto light_at = [](int entry) {
+    return std::bit_cast<float>((first_entry + entry) << 16 | 0x8000) - light_offset;
+  };
+  double start = 0;
+  for (int code = 0, next = 1, entry = 0; code < 256; code++) {
+    while (next < linear_levels && curve[next] <= code) next++;
+    double end = most_light;
+    if (code < 255 && next < linear_levels) {
+      const double back = (curve[next] - code - 0.5) / (curve[next] - curve[next - 1]);
+      end = std::max(next - back, 0.0) * scale;
+    }
+    job.lights[code] = round_half_away((start + end) / 2);
+    while (entry < light_entries && light_at(entry) < end) job.codes[entry++] = code;
+    start = end;
+  }
+}
+
 }  // namespace
 
 int qz_lx_chroma_blend_host(std::span<const qz_frame> frames, plane<const uint8_t> luma,
                             const qz_frame& output, const qz_lx_chroma_segment* segments,
-                            const tone_luts& tone) {
+                            const forward_lut& curve) {
   const auto has_planes = [](const qz_frame& frame) { return bool(qz_frame_get_planes(frame)); };
   LX_CHECK(std::ranges::all_of(frames, has_planes) && has_planes(output), -1, QZ_LX_CHROMA,
            "Extraction of planes failed.");
 
   chroma_blend_job job = {};
+  const int white = std::min<int>(curve.back(), 255);
   job.frame_count = int(frames.size());
   for (int i = 0; i < job.frame_count; i++) job.frames[i] = planes_of(frames[i]);
   for (int i = 0; i < job.frame_count - 1; i++) {
-    for (int x = 0; x < 256; x++) job.shares[i][x] = share_on(segments[i], x);
+    for (int x = 0; x < 256; x++) {
+      job.shares[i][x] = share_on(segments[i], std::min(x + 255 - white, 255));
+    }
   }
   job.luma = luma;
   job.output = planes_of(output);
-  job.to_linear = tone.inverse.data();
-  job.to_code = tone.forward.data();
+  tabulate_light(curve, job);
+  const auto ramp = [&](int from, int to) {
+    const float rise = job.lights[to] - job.lights[from];
+    return doubt_ramp{float(job.lights[from]), rise == 0 ? 0 : 1 / rise};
+  };
+  job.black = job.lights[9];
+  job.dark = ramp(40, 9);
+  job.glare = ramp(std::max(white - 15, 0), white);
   parallel_bands({2 * luma.width, luma.height / 2}, heavy_work,
                  [&](int first, int last) { qz_lx_chroma_blend_host_row(job, first, last); });
   return 0;

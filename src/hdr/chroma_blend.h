@@ -12,4 +12,4 @@
 // row or column is not written. 0, or -1 for a frame that has no planes.
 int qz_lx_chroma_blend_host(std::span<const qz_frame> frames, plane<const uint8_t> luma,
                             const qz_frame& output, const qz_lx_chroma_segment* segments,
-                            const tone_luts& tone);
+                            const forward_lut& curve);

@@ -142,7 +142,7 @@ int qz_lx_chroma_blend(std::span<const qz_frame> frames, plane<const uint8_t> lu
            "Extraction of planes failed.");
   if (mode == chroma_mode::processor) {
     copy_plane(luma, luma_of(output));
-    return qz_lx_chroma_blend_host(frames, luma, output, segments, tone);
+    return qz_lx_chroma_blend_host(frames, luma, output, segments, tone.forward);
   }
   LX_CHECK_KIT(chroma_blend({frames, luma, segments, tone}, planes_of(output)), QZ_LX_CHROMA);
   return 0;

@@ -38,17 +38,15 @@ inverse_lut qz_lx_lut_inverse_gamma_bt709() {
   });
 }
 
-// A code gets the last linear value that has it. Where the curve skips codes, the walk takes one
-// of them with each further value until it has caught up.
+// A code gets the last linear value that has it, and one that the curve skips gets the value whose
+// code is nearest.
 inverse_lut qz_lx_lut_invert(const forward_lut& forward) {
-  inverse_lut inverse;
-  inverse.fill(linear_levels - 1);
-  inverse[0] = 0;
-  for (int value = 1, code = 0; value < linear_levels; value++) {
-    if (forward[value] > code && ++code == code_levels) break;
-    inverse[code] = value;
-  }
-  return inverse;
+  int next = 1;  // the first value with a higher code
+  return tabulate<code_levels>([&](int code) {
+    while (next < linear_levels && forward[next] <= code) next++;
+    const bool is_nearer = next < linear_levels && forward[next] - code < code - forward[next - 1];
+    return is_nearer ? next : next - 1;
+  });
 }
 
 void linearise(plane<const uint8_t> codes, const inverse_lut& inverse, plane<uint16_t> linear) {

@@ -238,7 +238,8 @@ ruk_status composition::qz_lx_hdr_chroma_host() const {
   qz_lx_chroma_stages_to_segments(config.chroma_stages, segments);
   const tone_luts tone =
       build_tone_luts(config.gamma_table, config.gamma_count, QZ_LX_HDR_CPU.as(__func__));
-  LX_CHECK(qz_lx_chroma_blend_host(frames, luma_of(output), as_planar(output), segments, tone) == 0,
+  LX_CHECK(qz_lx_chroma_blend_host(frames, luma_of(output), as_planar(output), segments,
+                                   tone.forward) == 0,
            rukStsErr, QZ_LX_HDR_CPU, "Error in chroma blending");
   return rukStsNoErr;
 }

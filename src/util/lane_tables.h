@@ -66,48 +66,23 @@ class word_table {
   byte_table low_bytes, high_bytes;
 };
 
-// 256 words that rise to at most 1023, so that three comparisons tell their high byte.
-class rising_table {
- public:
-  void assign(const uint16_t* entries) {
-    low_bytes.assign(entries);
-    const int first = entries[0] >> 8;
-    for (int i = 0, last = 0; i < 3; i++) {
-      while (last < 255 && entries[last + 1] >> 8 <= first + i) last++;
-      ends[i] = bytes{} + uint8_t(last);
-    }
-    highest = bytes{} + uint8_t(first + 3);
-  }
-
-  LX_INLINE pixel_words operator[](bytes index) const {
-    return joined(low_bytes[index],
-                  bytes(highest + (index <= ends[0]) + (index <= ends[1]) + (index <= ends[2])));
-  }
-
- private:
-  byte_table low_bytes;
-  bytes ends[3];  // the last index at which the high byte is at most that of entry 0, plus 0, 1, 2
-  bytes highest;  // the same, plus 3
-};
-
-// 1024 bytes.
+// 768 bytes.
 class long_table {
  public:
-  void assign(const uint16_t* entries) {
-    for (int i = 0; i < 4; i++) quarters[i].assign(entries + 256 * i);
+  void assign(const uint8_t* entries) {
+    for (int i = 0; i < 3; i++) thirds[i].assign(entries + 256 * i);
   }
 
   LX_INLINE bytes operator[](pixel_words index) const {
     const auto [even, odd] = index.of_parity;
     const bytes within = bytes((even & 0xff) | odd << 8);
-    const bytes quarter = bytes(even >> 8 | (odd & 0x300));
-    const bytes lower = quarter == 0 ? quarters[0][within] : quarters[1][within];
-    const bytes upper = quarter == 2 ? quarters[2][within] : quarters[3][within];
-    return quarter < 2 ? lower : upper;
+    const bytes third = bytes(even >> 8 | (odd & 0x300));
+    const bytes lower = third == 0 ? thirds[0][within] : thirds[1][within];
+    return third == 2 ? thirds[2][within] : lower;
   }
 
  private:
-  byte_table quarters[4];
+  byte_table thirds[3];
 };
 
 #else
@@ -144,9 +119,7 @@ struct word_table : plain_table<uint16_t, 256> {
   }
 };
 
-using rising_table = word_table;
-
-struct long_table : plain_table<uint8_t, 1024> {
+struct long_table : plain_table<uint8_t, 768> {
   LX_INLINE bytes operator[](pixel_words index) const {
     return interleaved(at(index.of_parity[0]), at(index.of_parity[1]));
   }

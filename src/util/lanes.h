@@ -112,13 +112,15 @@ LX_INLINE reals as_reals(longs value) {
 LX_INLINE longs as_longs(words value) { return from_halves(value, value >> 15); }
 LX_INLINE reals as_reals(words value) { return as_reals(as_longs(value)); }
 
-LX_INLINE reals at_most(reals value, float limit) {
-  return {KIT_WIDEST(min_ps)(value.low, floats{} + limit),
-          KIT_WIDEST(min_ps)(value.high, floats{} + limit)};
+LX_INLINE reals min(reals a, reals b) {
+  return {KIT_WIDEST(min_ps)(a.low, b.low), KIT_WIDEST(min_ps)(a.high, b.high)};
+}
+LX_INLINE reals max(reals a, reals b) {
+  return {KIT_WIDEST(max_ps)(a.low, b.low), KIT_WIDEST(max_ps)(a.high, b.high)};
 }
 
 // `mask` is the result of a comparison.
-LX_INLINE longs chosen(longs mask, longs where_set, longs elsewhere) {
+LX_INLINE reals chosen(longs mask, reals where_set, reals elsewhere) {
   return {mask.low < 0 ? where_set.low : elsewhere.low,
           mask.high < 0 ? where_set.high : elsewhere.high};
 }
