@@ -2,8 +2,10 @@
 #include <getopt.h>
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -186,6 +188,18 @@ constexpr char no_match[] = "the other exposures could not be aligned";
 constexpr char nothing_added[] = "the other frames add nothing, as when the camera moved too far";
 constexpr char nothing_near_8[] = "version 2 merges nothing at a gain near 8";
 
+// The codes of linear light in photographs: the curve of sRGB.
+std::array<uint16_t, 1024> tone_curve() {
+  std::array<uint16_t, 1024> codes;
+  for (size_t i = 0; i < codes.size(); i++) {
+    const double light = i / (codes.size() - 1.0);
+    const double code =
+        light < 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055;
+    codes[i] = std::lround(255 * code);
+  }
+  return codes;
+}
+
 exit_status hdr(const request& request) {
   if (request.inputs.size() != 3) {
     throw usage_error("hdr takes three files: a dark, a middle and a bright exposure");
@@ -201,8 +215,9 @@ exit_status hdr(const request& request) {
   check(qz_lx_hdr_init(&instance, context.get(), width, height, nullptr, request.target));
   const std::unique_ptr<qz_lx_hdr_instance, decltype(&qz_lx_hdr_uninit)> owner(instance,
                                                                                qz_lx_hdr_uninit);
+  const std::array curve = tone_curve();
   const composition made = compose(burst, [&](qz_frame* output, qz_frame* output_pv) {
-    const qz_lx_hdr_runtime_params params = {};
+    const qz_lx_hdr_runtime_params params = {curve.data(), {}, curve.size()};
     const qz_lx_err status = qz_lx_hdr_compose(instance, output, output_pv, burst.inputs.data(),
                                                burst.input_pvs.data(), 3, &params);
     const bool has_picture = request.target == QZ_LX_TARGET_HOST && status == QZ_LX_ERR_INTERNAL;
