@@ -94,8 +94,7 @@ class motion_search {
   bool search(int32_t kind) {
     motion = start();
     for (int level = coarsest; level >= 0; level--) {
-      look_for(model_on(level, kind));
-      if (!refine(level)) return false;
+      if (!refine(level, motion_model_of(model_on(level, kind)))) return false;
       if (level > 0) motion = motion.scaled(2);
     }
     return true;
@@ -154,11 +153,6 @@ class motion_search {
     return same >= least_in_common * all;
   }
 
-  void look_for(int32_t kind) {
-    model = &motion_model_of(kind);
-    read = kind == QZ_LX_ME_TRANSLATION ? &qz_lx_window_translated : &qz_lx_window_projective;
-  }
-
   // Only the very first step goes from one focal length to the other.
   level_geometry geometry_of(int level, int step) const {
     const bool first = level == coarsest && step == 0;
@@ -173,20 +167,24 @@ class motion_search {
   }
 
   // False without points.
-  bool refine(int level) {
+  bool refine(int level, const motion_model& model) {
     const level_points points = points_on(level);
     if (points.size() == 0) return false;
     const int steps = level == 0 ? config.iterations_finest : config.iterations_coarse;
     for (int k = 0; k < steps; k++) {
       const level_geometry geometry = geometry_of(level, k);
-      compare_at_all(points, level, geometry);
+      system.restart(model.parameter_count);
+      bool frames_differ = false;
+      for (const ruk_point at : points) {
+        frames_differ |= qz_lx_linearize_sample(at, level, model, geometry);
+      }
       // Where nothing differs, a solution would be its own rounding, and lead astray.
       if (!system.is_overdetermined() || !frames_differ) break;
-      if (model->has_perspective) hold_corners(geometry);
+      if (model.has_perspective) hold_corners(model, geometry);
 
       const unknowns p = system.qz_lx_irls_solve(qz_lx_weights_tukey, 0, config.irls_iterations);
-      const qz_lx_motion step = model->qz_lx_motion_from_params(p, geometry);
-      if (qz_lx_motion_compose(*model, motion, step, geometry.size) <= settled) break;
+      const qz_lx_motion step = model.qz_lx_motion_from_params(p, geometry);
+      if (qz_lx_motion_compose(model, motion, step, geometry.size) <= settled) break;
     }
     return true;
   }
@@ -208,29 +206,25 @@ class motion_search {
     return points;
   }
 
-  void compare_at_all(const level_points& points, int level, const level_geometry& geometry) {
-    system.restart(model->parameter_count);
-    frames_differ = false;
-    for (const ruk_point at : points) qz_lx_linearize_sample(at, level, geometry);
-  }
-
-  // Adds the equation of a point, unless its window leaves a frame.
-  void qz_lx_linearize_sample(ruk_point at, int level, const level_geometry& geometry) {
+  // Adds the equation of a point, unless its window leaves a frame. True if the frames differ
+  // there.
+  bool qz_lx_linearize_sample(ruk_point at, int level, const motion_model& model,
+                              const level_geometry& geometry) {
     const std::optional<sample> seen =
-        compare_at(at, reference[level], frame[level], motion, *read);
-    if (!seen) return;
-    system.add(model->linearize(*seen, geometry));
-    frames_differ |= seen->e != 0;
+        compare_at(at, reference[level], frame[level], motion, model.read);
+    if (!seen) return false;
+    system.add(model.linearize(*seen, geometry));
+    return seen->e != 0;
   }
 
   // As if each corner showed two edges that agree. A perspective would else run wild where the
   // frames show too little. With a tenth or ten times the gradient, fewer known motions were found.
-  void hold_corners(const level_geometry& geometry) {
+  void hold_corners(const motion_model& model, const level_geometry& geometry) {
     constexpr float gradient = 1000;
     for (const auto [right, down] : corners) {
       const ruk_point at = {right * geometry.size.width, down * geometry.size.height};
-      system.add(model->linearize({at, gradient, 0, 0}, geometry));
-      system.add(model->linearize({at, 0, gradient, 0}, geometry));
+      system.add(model.linearize({at, gradient, 0, 0}, geometry));
+      system.add(model.linearize({at, 0, gradient, 0}, geometry));
     }
   }
 
@@ -245,10 +239,6 @@ class motion_search {
 
   sparse_points sparse;  // on the level sample_levels - 1
   linear_system system{most_grid_points + equations_of_corners};
-  // Of the level at hand.
-  const motion_model* model;
-  const window_reader* read;
-  bool frames_differ = false;  // at any of its points
 };
 
 }  // namespace

@@ -98,11 +98,11 @@ qz_lx_motion rotation_step(const unknowns& p, const level_geometry& level) {
 
 // In the order of qz_lx_me_model.
 constexpr motion_model models[] = {
-    {6, false, affine_equation, affine_step},
-    {3, false, rigid_equation, rigid_step},
-    {2, false, translation_equation, translation_step},
-    {8, true, projective_equation, projective_step},
-    {3, true, rotation_equation, rotation_step},
+    {6, false, qz_lx_window_projective, affine_equation, affine_step},
+    {3, false, qz_lx_window_projective, rigid_equation, rigid_step},
+    {2, false, qz_lx_window_translated, translation_equation, translation_step},
+    {8, true, qz_lx_window_projective, projective_equation, projective_step},
+    {3, true, qz_lx_window_projective, rotation_equation, rotation_step},
 };
 
 bool is_finite(const qz_lx_motion& motion) {

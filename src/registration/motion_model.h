@@ -4,6 +4,7 @@
 
 #include "registration/motion.h"
 #include "registration/robust_solve.h"
+#include "registration/window_loops.h"
 
 // How the two frames differ around a point, in 128ths of a grey level.
 struct sample {
@@ -24,6 +25,7 @@ struct level_geometry {
 struct motion_model {
   int parameter_count;
   bool has_perspective;  // else the last row of its motions is 0 0 1
+  const window_reader& read;
   equation (*linearize)(const sample& point, const level_geometry& level);
   qz_lx_motion (*qz_lx_motion_from_params)(const unknowns& p, const level_geometry& level);
 };
