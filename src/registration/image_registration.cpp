@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/status.h"
-#include "registration/global_motion.h"
+#include "registration/motion_estimator.h"
 #include "registration/multires_pyramid.h"
 #include "registration/plane_warp.h"
 #include "util/frame.h"
@@ -38,14 +38,11 @@ qz_lx_err check_frames(std::span<const qz_frame> frames, ruk_size size) {
 // None if it was not found or exceeds the margins.
 std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
                                            const multires_pyramid& other) {
-  const pyramid_levels<const uint8_t> pyramids[] = {base, other};
-  const qz_lx_me_config config[] = {
-      {.is_reference = 1},
-      {.enabled = 1, .sample_levels = base.depth, .search_levels = base.depth}};
-  qz_lx_motion motions[2];
-  if (qz_lx_global_me_pyramids(pyramids, config, motions) != QZ_LX_ME_FOUND) return {};
-  if (qz_lx_motion_exceeds_margins(base[0].width, base[0].height, motions[1])) return {};
-  return motions[1];
+  const qz_lx_me_config config = {.sample_levels = base.depth, .search_levels = base.depth};
+  qz_lx_motion motion;
+  if (qz_lx_estimate_frame_motion(base, other, config, motion) != QZ_LX_ME_FOUND) return {};
+  if (qz_lx_motion_exceeds_margins(base[0].width, base[0].height, motion)) return {};
+  return motion;
 }
 
 // Finds the motions that a warp can undo. False if there was no memory for the pyramids.

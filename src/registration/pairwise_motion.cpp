@@ -1,11 +1,11 @@
-// A pair is a burst of two, whose first frame is the reference.
+// The first frame of a pair is the reference.
 #include "registration/pairwise_motion.h"
 
 #include <algorithm>
 
 #include "base/status.h"
 #include "platform/parallel.h"
-#include "registration/global_motion.h"
+#include "registration/motion_estimator.h"
 #include "registration/multires_pyramid.h"
 
 namespace {
@@ -42,21 +42,18 @@ qz_lx_err qz_lx_global_me_multires(qz_lx_global_me_output* output, const pyramid
            "Search pyramid depth too large, maximum is %d", deepest_search(width));
 
   const bool is_supported = model >= 0 && model < std::ssize(models);
-  const pyramid pyramids[] = {*first, *second};
-  const qz_lx_me_config config[] = {{.is_reference = 1},
-                                    {.enabled = 1,
-                                     .sample_levels = levels,
-                                     .search_levels = levels,
-                                     .model = is_supported ? models[model] : QZ_LX_ME_TRANSLATION}};
-  qz_lx_motion motions[2];
+  const qz_lx_me_config config = {.sample_levels = levels,
+                                  .search_levels = levels,
+                                  .model = is_supported ? models[model] : QZ_LX_ME_TRANSLATION};
+  qz_lx_motion motion;
   *output = {};
-  if (qz_lx_global_me_pyramids(pyramids, config, motions) != QZ_LX_ME_FOUND) {
+  if (qz_lx_estimate_frame_motion(*first, *second, config, motion) != QZ_LX_ME_FOUND) {
     LX_LOG(INFO, QZ_LX_WARP_ENGINE_REF, "Failed to estimate global motion using gaussian pyramids");
     return QZ_LX_ERR_NONE;
   }
   LX_CHECK(is_supported, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_WARP_ENGINE_REF,
            "Unsupported motion model specified");
-  *output = {motions[1], qz_lx_motion_exceeds_margins(width, height, motions[1])};
+  *output = {motion, qz_lx_motion_exceeds_margins(width, height, motion)};
   return QZ_LX_ERR_NONE;
 }
 
