@@ -13,8 +13,8 @@
 namespace {
 
 using platform::all_or_none;
+using platform::parallel_each;
 using platform::parallel_for;
-using platform::parallel_invoke;
 
 class parallel : public testing::TestWithParam<int> {
  protected:
@@ -62,10 +62,10 @@ TEST_P(parallel, nests_and_serves_several_threads) {
       pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
       EXPECT_EQ(sigismember(&blocked, SIGTERM), std::this_thread::get_id() != host);
       for (int frame = first; frame < last; frame++) {
-        const auto plane = [&] {
+        const auto plane = [&](int) {
           parallel_for(0, 50, 1, [&](int from, int to) { sum += to - from; });
         };
-        parallel_invoke(plane, plane);
+        parallel_each(2, plane);
       }
     });
     EXPECT_EQ(sum, 8 * 2 * 50);
@@ -98,7 +98,7 @@ TEST_P(parallel, has_stack_enough_where_the_threads_of_the_host_have_not) {
     pthread_attr_setstacksize(&small, 64 << 10);
     pthread_setattr_default_np(&small);
     std::barrier all(threads);
-    platform::parallel_each(threads, [&](int) {
+    parallel_each(threads, [&](int) {
       all.arrive_and_wait();  // each thread runs one
       volatile char scratch[100 << 10];
       for (size_t i = sizeof scratch; i > 0; i--) scratch[i - 1] = 0;
@@ -115,7 +115,7 @@ TEST_P(parallel, lets_a_piece_end_the_process) {
     pause();
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT((alarm(60), platform::parallel_each(8, end)), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT((alarm(60), parallel_each(8, end)), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

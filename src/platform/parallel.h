@@ -1,4 +1,4 @@
-// Fork and join: loops and pairs of calls that share their work with the library's worker threads.
+// Fork and join: loops that share their work with the library's worker threads.
 //
 // A call returns when all its pieces are done, and what they wrote is visible then. Calls nest to
 // any depth and may come from several threads at once: the caller works on its own pieces and
@@ -32,15 +32,6 @@ template <class Body>
 void parallel_each(int count, const Body& body) {
   parallel_for(0, count, 1, [&](int first, int last) {
     for (int index = first; index < last; index++) body(index);
-  });
-}
-
-// Runs both, side by side where a worker is free.
-template <class First, class Second>
-void parallel_invoke(const First& first, const Second& second) {
-  parallel_for(0, 2, 1, [&](int from, int to) {
-    if (from == 0) first();
-    if (to == 2) second();
   });
 }
 

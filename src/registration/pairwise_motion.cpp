@@ -70,9 +70,10 @@ qz_lx_err qz_lx_global_me(qz_lx_global_me_output* output, const qz_frame* first,
            QZ_LX_WARP_ENGINE_REF, "Search pyramid depth too large, maximum is %d",
            deepest_search(first->width));
 
-  multires_pyramid a, b;
-  platform::parallel_invoke([&] { a = multires_pyramid(luma_of(*first), params->levels); },
-                            [&] { b = multires_pyramid(luma_of(*second), params->levels); });
+  const plane<const uint8_t> lumas[] = {luma_of(*first), luma_of(*second)};
+  multires_pyramid pyramids[2];
+  platform::parallel_each(2, [&](int i) { pyramids[i] = {lumas[i], params->levels}; });
+  const auto& [a, b] = pyramids;
   LX_CHECK(!a.lacks_buffer() && !b.lacks_buffer(), QZ_LX_ERR_NO_MEMORY, QZ_LX_WARP_ENGINE_REF,
            "Failed to allocate gaussian pyramids");
   LX_CHECK(a && b, QZ_LX_ERR_NO_MEMORY, QZ_LX_WARP_ENGINE_REF,
