@@ -8,12 +8,12 @@
 
 namespace {
 
-float band_of(int32_t side) { return float(double(float(side)) * double(0.039f)); }
-
 // What is not a number lies inside.
 bool outside(float value, float low, float high) { return value < low || value > high; }
 
 }  // namespace
+
+float margin_along(int32_t side) { return float(double(float(side)) * double(0.039f)); }
 
 bool block_corners::are_finite() const {
   const auto finite = [](auto at) { return std::isfinite(at.x) && std::isfinite(at.y); };
@@ -36,8 +36,8 @@ bool qz_lx_motion_exceeds_margins(int32_t width, int32_t height, const qz_lx_mot
 }
 
 bool block_exceeds_margins(ruk_size block, ruk_size frame, const qz_lx_motion& motion) {
-  const float band_x = band_of(frame.width);
-  const float band_y = band_of(frame.height);
+  const float band_x = margin_along(frame.width);
+  const float band_y = margin_along(frame.height);
   const float w = float(block.width);
   const float h = float(block.height);
   const auto left = [=](auto corner) { return outside(corner.x, 0, 2 * band_x); };
@@ -54,8 +54,8 @@ bool block_exceeds_margins(ruk_size block, ruk_size frame, const qz_lx_motion& m
 }
 
 warp_margins qz_lx_warp_margins(int32_t width, int32_t height) {
-  const int32_t x = int32_t(round_up(int32_t(band_of(width)), 64));
-  const int32_t y = int32_t(round_up(int32_t(band_of(height)), 32));
+  const int32_t x = int32_t(round_up(int32_t(margin_along(width)), 64));
+  const int32_t y = int32_t(round_up(int32_t(margin_along(height)), 32));
   // A side that does not fit stays one for which there is no memory.
   const auto side = [](int64_t pixels) {
     return int32_t(std::clamp<int64_t>(pixels, 0, INT32_MAX));

@@ -49,8 +49,11 @@ struct block_corners {
 block_corners qz_lx_motion_map_block(float x0, float y0, uint32_t width, uint32_t height,
                                      const qz_lx_motion& motion);
 
-// Whether a corner of the frame moves by more than 3.9% of a side. Downward there are three rows
-// less room, so that a frame of fewer than 77 rows exceeds them even at rest.
+// 3.9% of a side of so many pixels. A warp that goes by tiles looks no further for a source.
+float margin_along(int32_t side);
+
+// Whether a corner of the frame moves by more than the margins. Downward there are three rows less
+// room, so that a frame of fewer than 77 rows exceeds them even at rest.
 bool qz_lx_motion_exceeds_margins(int32_t width, int32_t height, const qz_lx_motion& motion);
 // The same for the corners of a block of another size, within the bands of the frame.
 bool block_exceeds_margins(ruk_size block, ruk_size frame, const qz_lx_motion& motion);

@@ -14,9 +14,6 @@ namespace {
 
 constexpr uint8_t black[3] = {0, 127, 127};  // Y, U and V
 
-// How far from a pixel its source is looked for, along a side of this length.
-int reach_along(int side) { return int(std::ceil(float(side) * 3.9f / 100)); }
-
 ruk_rect shifted(ruk_rect part, ruk_point by) {
   return {part.x + by.x, part.y + by.y, part.width, part.height};
 }
@@ -44,7 +41,8 @@ ruk_status warp_tiles(plane<const uint8_t> padded, ruk_point offset, plane<uint8
                       const qz_lx_motion& motion, ruk_interpolation interpolation,
                       const Prefill& prefill) {
   const tile_grid grid = {dst.size(), qz_lx_roi_tile_size(dst.size(), 1, 0, 0x40000, 64)};
-  const ruk_size reach = {reach_along(dst.width), reach_along(dst.height)};
+  const ruk_size reach = {int(std::ceil(margin_along(dst.width))),
+                          int(std::ceil(margin_along(dst.height)))};
   const auto& warp =
       motion.is_affine() ? ruk_warp_affine_quad_8u_c1 : ruk_warp_perspective_quad_8u_c1;
   // The kit sees both planes in the coordinates of the padded one.

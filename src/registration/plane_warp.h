@@ -1,8 +1,8 @@
 // Undoes a motion: each pixel of the destination takes the source, interpolated linearly, at the
 // position to which the motion takes it.
 //
-// The warps go tile by tile and look for a source no further away than the margins of 3.9%. Source
-// and destination do not overlap. A status is 0 or the kit's errors, combined bit by bit; after an
+// The warps go tile by tile and look for a source no further away than the margins. Source and
+// destination do not overlap. A status is 0 or the kit's errors, combined bit by bit; after an
 // error the destination is not whole.
 #pragma once
 
