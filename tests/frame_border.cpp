@@ -1,5 +1,5 @@
 // The border of a warped frame, against its rules pixel by pixel.
-#include "util/frame_border.h"
+#include "registration/frame_border.h"
 
 #include <cmath>
 

@@ -2,7 +2,7 @@
 #include "util/histogram.h"
 
 #include "library_test.h"
-#include "util/integer_matrix.h"
+#include "ull/integer_matrix.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 #include "registration/warp_engine.h"
 
 #include "base/trace.h"
+#include "registration/frame_border.h"
 #include "registration/gdc_warp.h"
 #include "registration/plane_warp.h"
 #include "registration/warp_coords.h"
-#include "util/frame_border.h"
 #include "util/frame_convert.h"
 #include "util/owned_plane.h"
 

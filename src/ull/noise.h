@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "util/integer_matrix.h"
+#include "ull/integer_matrix.h"
 #include "util/plane.h"
 #include "util/scalar_math.h"
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/engine.h"
+#include "ull/integer_matrix.h"
 #include "ull/sfnr_luma.h"
-#include "util/integer_matrix.h"
 
 struct qz_lx_sfnr_luma_tuning {
   uint8_t luma_nr_strength;

@@ -1,5 +1,5 @@
 // The border of a warped frame. Its bands follow the unit's blocks of 64 x 32 pixels.
-#include "util/frame_border.h"
+#include "registration/frame_border.h"
 
 #include <bit>
 

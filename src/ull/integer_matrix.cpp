@@ -1,5 +1,5 @@
 // The making of a matrix of words.
-#include "util/integer_matrix.h"
+#include "ull/integer_matrix.h"
 
 #include <algorithm>
 
