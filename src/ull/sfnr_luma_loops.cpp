@@ -11,6 +11,8 @@
 namespace LEVEL {
 namespace {
 
+static_assert(sfnr_luma_row::grain % float_lanes == 0);
+
 constexpr float level = 1.0f / 256;  // of a pixel, in the unit of the settings
 
 typedef double doubles __attribute__((vector_size(2 * register_size)));
