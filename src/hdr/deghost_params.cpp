@@ -163,13 +163,7 @@ qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& confi
                                                const rgb_histograms& reference,
                                                const rgb_histograms& other, int32_t form) {
   qz_lx_deghost_params params;
-  params.luma_erode_gain = config.luma_erode_gain;
-  params.chroma_erode_gain = config.chroma_erode_gain;
-  params.luma_dilate_gain = config.luma_dilate_gain;
-  params.chroma_dilate_gain = config.chroma_dilate_gain;
-  params.reliability_map = config.reliability_map;
-  params.joint_saturation = config.joint_saturation;
-  params.selection_mode = config.selection_mode;
+  static_cast<qz_lx_deghost_config&>(params) = config;
   params.form = form;
   params.luma_ramp = ramp_between(config.luma_low, config.luma_high);
   params.chroma_ramp = ramp_between(config.chroma_low, config.chroma_high);

@@ -30,21 +30,14 @@ struct ghost_ramp {
 // Of the dilation of the reliability map, in sixteenths.
 constexpr int reliability_gain = 22;
 
-// Fields that the configuration has too are copies.
-struct qz_lx_deghost_params {
-  uint8_t luma_erode_gain;
-  uint8_t chroma_erode_gain;
-  uint8_t luma_dilate_gain;
-  uint8_t chroma_dilate_gain;
-  int32_t reliability_map;
+// The configuration, and what follows from it for a pair of frames.
+struct qz_lx_deghost_params : qz_lx_deghost_config {
   uint8_t luts[3][256];  // R, G, B: from a level of the reference to the other frame's
   ghost_ramp luma_ramp;
   ghost_ramp chroma_ramp;
   level_range ref_bounds[3];    // well exposed in the reference, once that is matched
   level_range other_bounds[3];  // and in the other frame
-  int32_t joint_saturation;
   int32_t form;  // of the ghost maps' arithmetic on the reference target: 0 is the firmware's
-  int32_t selection_mode;
 };
 
 qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& config,
