@@ -34,8 +34,8 @@ picture::picture(int width, int height, int stride)
       stride(stride ? stride : width),
       bytes(size_t(3) * height * this->stride / 2) {}
 
-picture post_view(const picture& large, int width, int height, int stride) {
-  picture small(width, height, stride);
+picture post_view(const picture& large, int width, int height) {
+  picture small(width, height);
   for (int y = 0; y < height; ++y) {
     const range rows = share(y, height, large.height);
     for (int x = 0; x < width; ++x) {

@@ -31,6 +31,6 @@ struct picture {
 };
 
 // A smaller copy, each of whose samples is the mean of those that it stands for.
-picture post_view(const picture& large, int width, int height, int stride = 0);
+picture post_view(const picture& large, int width, int height);
 
 }  // namespace example

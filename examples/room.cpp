@@ -12,7 +12,6 @@ constexpr float corner_x = 0.42;   // and where the left wall
 constexpr box window = {1.5, 0.26, 3.0, 1.58};
 constexpr box bookcase = {0.5, 0.52, 1.12, 2.2};
 
-constexpr rgb white = {1, 1, 1};
 constexpr rgb daylight = {0.92, 0.98, 1.05};
 constexpr rgb sunlight = {1.25, 1.05, 0.75};
 constexpr rgb cream = {0.8, 0.74, 0.6};

@@ -16,7 +16,7 @@ constexpr int all_sides = top | bottom | left | right;
 // Exactly as large as the filter asks for, so that the address sanitizer sees it overrun.
 class work_buffer {
  public:
-  work_buffer(ruk_size roi, ruk_size mask, int offset = 0) : offset(offset) {
+  work_buffer(ruk_size roi, ruk_size mask, int offset) : offset(offset) {
     int size = 0;
     EXPECT_EQ(ruk_filter_box_border_get_buffer_size(roi, mask, ruk_16u, 1, &size), rukStsNoErr);
     block = static_cast<uint8_t*>(operator new(offset + size, alignment));

@@ -21,7 +21,7 @@ constexpr resize_method super = {ruk_interp_super, 0};
 // So many bytes at an odd address and at the very end of their allocation.
 class odd_buffer {
  public:
-  explicit odd_buffer(int size = 0) : bytes(1 + size, 0xFF) {}
+  explicit odd_buffer(int size) : bytes(1 + size, 0xFF) {}
   uint8_t* data() { return bytes.data() + 1; }
 
  private:

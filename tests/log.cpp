@@ -9,8 +9,6 @@
 
 namespace {
 
-using testing::ExitedWithCode;
-
 class log : public testing::Test {
  protected:
   void TearDown() override {

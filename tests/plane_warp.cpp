@@ -5,7 +5,6 @@
 
 #include "library_test.h"
 #include "registration/global_motion.h"
-#include "util/plane_ops.h"
 
 namespace {
 

@@ -45,15 +45,15 @@ class tuning : public testing::Test {
   }
 
   // The payload of record 708 up to the end of the data, and the lines that the search logged.
-  std::string find(blob_builder blob, size_t payload_size = 2) {
+  std::string find(blob_builder blob) {
     blob.put(4, uint32_t(blob.bytes.size()));
-    return find_as_it_is(blob.bytes, payload_size);
+    return find_as_it_is(blob.bytes);
   }
-  std::string find_as_it_is(const std::string& bytes, size_t payload_size = 2) {
+  std::string find_as_it_is(const std::string& bytes) {
     // On the heap, so that the address sanitizer sees a read behind the end.
     const std::vector<char> data(bytes.begin(), bytes.end());
     const qz_lx_binary_data binary = {data.data(), uint32_t(data.size())};
-    const void* const payload = qz_lx_parse_tqd_record(&binary, 708, payload_size);
+    const void* const payload = qz_lx_parse_tqd_record(&binary, 708, 2);
     if (!payload) return "none";
     return bytes.substr(static_cast<const char*>(payload) - data.data());
   }

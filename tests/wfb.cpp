@@ -6,14 +6,14 @@ namespace {
 
 // A noisy ramp with a textured stripe, through which a square moves.
 struct burst {
-  burst(dice& roll, ruk_size size, int count, int noise = 6) {
+  burst(dice& roll, ruk_size size, int count) {
     for (int i = 0; i < count; i++) {
       const int left = roll.between(0, size.width), top = roll.between(0, size.height);
       const int contrast = roll.between(0, 40);
       owners.push_back(painted_frame(roll, size, [&](int x, int y) {
         const bool moves = std::abs(x - left) < 20 && std::abs(y - top) < 20;
         const int texture = x < 40 ? (x / 8 + y / 8) % 2 * 24 : 0;
-        return x + y + texture + (moves ? contrast : 0) + roll.between(-noise, noise);
+        return x + y + texture + (moves ? contrast : 0) + roll.between(-6, 6);
       }));
     }
     frames.assign(owners.begin(), owners.end());

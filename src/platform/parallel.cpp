@@ -15,8 +15,6 @@
 #include <thread>
 #include <utility>
 
-#include "platform/platform.h"
-
 namespace platform {
 namespace {
 

@@ -14,7 +14,7 @@
 using float_source = plane<const float>;
 
 // It tests false without memory, or if the size is not positive.
-owned_plane<float> qz_lx_float_plane_alloc(ruk_size size, float fill = 0);
+owned_plane<float> qz_lx_float_plane_alloc(ruk_size size, float fill);
 
 // Element by element ------------------------------------------------------------------------------
 

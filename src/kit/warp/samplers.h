@@ -10,7 +10,6 @@
 
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
-#include "kit/core/rows.h"
 #include "kit/warp/channel.h"
 #include "kit/warp/packed.h"
 
