@@ -300,7 +300,7 @@ words second_weights(int level, plane<uint8_t> base, plane<uint8_t> other) {
   const yuv_planes<uint8_t> frames[] = {{base, {}, {}}, {other, {}, {}}};
   qz_lx_noise_levels noise = {.weight_scale = 60};
   noise.level.fill(level);
-  const mfnr_weights weights({base.width / 8, base.height / 8});
+  const block_planes weights({base.width / 8, base.height / 8}, 2);
   EXPECT_EQ(calculate_weights(noise, frames, weights), QZ_LX_ALGO_OK);
   return drawn<uint16_t>(weights[1].size(), [&](int x, int y) { return weights[1][y][x]; });
 }

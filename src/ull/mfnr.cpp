@@ -17,7 +17,8 @@ qz_lx_algo_status qz_lx_mfnr(const mfnr_params& params,
   if (frames.size() < 2) return QZ_LX_ALGO_OK;
   const auto [width, height] = frames[0].y.size();
 
-  const mfnr_weights weights({width / mfnr_block_size, height / mfnr_block_size});
+  const block_planes weights({width / mfnr_block_size, height / mfnr_block_size},
+                             int(frames.size()));
   const owned_plane<uint8_t> ghosts(width, height);
   const owned_plane<uint8_t> chroma_ghosts(width / 2, height / 2);
   LX_CHECK(weights && ghosts && chroma_ghosts, QZ_LX_ALGO_NO_MEMORY, QZ_LX_MFNR,

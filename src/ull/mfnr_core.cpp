@@ -73,7 +73,7 @@ void log_plane(const dump_name& name, plane<const uint8_t> pixels) {
 
 qz_lx_algo_status qz_lx_mfnr_core(const qz_lx_guided_filter_params& filter,
                                   std::span<const yuv_planes<uint8_t>> frames, int channel,
-                                  const mfnr_weights& weights, plane<const uint8_t> ghosts) {
+                                  const block_planes& weights, plane<const uint8_t> ghosts) {
   const plane<const uint8_t> base = frames[0][channel];
   const plane<uint8_t> merged = frames[1][channel];
   const ruk_size size = base.size();

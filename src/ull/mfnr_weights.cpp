@@ -85,8 +85,8 @@ tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint16_t> sums) 
 
 // The kit's calls cannot fail: the row is not empty, and no total is below the base frame's weight.
 void calculate_weights_row(const qz_lx_noise_levels& levels, std::span<const tolerance> tolerated,
-                           plane<const uint8_t> base, const mfnr_weights& sums,
-                           const mfnr_weights& weights, int row) {
+                           plane<const uint8_t> base, const block_planes& sums,
+                           const block_planes& weights, int row) {
   const ruk_size size = {weights[0].width, 1};
   const int step = weights[0].step;
   uint16_t* const totals = sums[0][row];  // free, as the base frame is not compared with itself
@@ -114,11 +114,11 @@ void calculate_weights_row(const qz_lx_noise_levels& levels, std::span<const tol
 
 qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
                                     std::span<const yuv_planes<uint8_t>> frames,
-                                    const mfnr_weights& weights) {
+                                    const block_planes& weights) {
   const plane<const uint8_t> base = frames[0].y;
   const auto [columns, rows] = weights[0].size();
   const int count = frames.size();
-  const mfnr_weights sums({columns, rows});
+  const block_planes sums({columns, rows}, count);
   const auto make_scratch = [&] { return comparison_scratch(base.width, columns); };
   const auto compare = [&](const comparison_scratch& scratch, int row) {
     for (int i = 1; i < count; i++) {

@@ -7,15 +7,16 @@
 constexpr int mfnr_block_size = 8;  // the luma pixels along a side of a weight's block
 constexpr int mfnr_weight_bits = 13;
 
-// A plane for each frame. The weights of a block add up to 2^13, but for their rounding.
-using mfnr_weights = plane_stack<uint16_t, mfnr_most_frames>;
+// A plane for each frame, with a value for each block.
+using block_planes = plane_stack<uint16_t>;
 
 // A frame's weight falls exponentially with what its luma and that of the first frame differ by:
 // with the mean square, measured against the noise of the two, or with the square of the mean,
-// measured against that of most blocks, whichever is worse.
+// measured against that of most blocks, whichever is worse. The weights of a block add up to 2^13,
+// but for their rounding.
 qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
                                     std::span<const yuv_planes<uint8_t>> frames,
-                                    const mfnr_weights& weights);
+                                    const block_planes& weights);
 
 // A ghost map is 2^7 where the frames agree and 0 where they do not.
 constexpr int ghost_map_bits = 7;

@@ -11,19 +11,8 @@
 
 namespace {
 
-// A plane of the grid for each frame, in one block.
-class frame_grids {
- public:
-  frame_grids(ruk_size grid, int count) : all(grid.width, grid.height * count), rows(grid.height) {}
-  explicit operator bool() const { return bool(all); }
-
-  plane<float> operator[](int frame) const { return all.band(frame * rows, (frame + 1) * rows); }
-  int count() const { return all.height / rows; }
-
- private:
-  owned_plane<float> all;
-  int rows;
-};
+// A plane of the grid for each frame.
+using frame_grids = plane_stack<float>;
 
 // The bits before the point that a sum over so many frames takes.
 int whole_bits(int frame_count) { return std::bit_width(unsigned(frame_count)); }

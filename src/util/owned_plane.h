@@ -31,22 +31,22 @@ class owned_plane : public plane<T> {
   owned_array<uint8_t> bytes;
 };
 
-// `Count` such planes of one size and step, in one block.
-template <class T, int Count>
+// `Count` such planes of one size and step, in one block. As with a std::span, their number may
+// also be known only at run time.
+template <class T, int Count = 0>
 class plane_stack {
  public:
-  explicit plane_stack(ruk_size size) {
-    if (size.height <= INT32_MAX / Count) all = owned_plane<T>(size.width, Count * size.height);
+  explicit plane_stack(ruk_size size, int count = Count) : rows(size.height) {
+    if (int64_t(count) * rows <= INT32_MAX) all = owned_plane<T>(size.width, count * rows);
   }
 
   explicit operator bool() const { return bool(all); }
 
-  plane<T> operator[](int i) const {
-    const int height = all.height / Count;
-    return all.band(i * height, (i + 1) * height);
-  }
+  plane<T> operator[](int i) const { return all.band(i * rows, (i + 1) * rows); }
+  int count() const { return all.height / rows; }
 
  private:
+  int rows;  // of each
   owned_plane<T> all;
 };
 
