@@ -71,8 +71,12 @@ uint16_t x87_control() {
 
 void set_x87_control(uint16_t word) { asm volatile("fldcw %0" : : "m"(word)); }
 
-uint16_t x87_status() { return __builtin_ia32_fnstsw(); }
+uint16_t x87_status() {
+  uint16_t word;
+  asm volatile("fnstsw %0" : "=m"(word));
+  return word;
+}
 
-void clear_x87_exceptions() { __builtin_ia32_fnclex(); }
+void clear_x87_exceptions() { asm volatile("fnclex"); }
 
 }  // namespace platform

@@ -7,6 +7,7 @@
 #include "kit/core/control.h"
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
+#include "platform/platform.h"
 
 namespace LEVEL {
 namespace {
@@ -204,7 +205,7 @@ ruk_status take_logarithms(const float* source, float* destination, int length) 
   // No flag of the call reaches the caller; one who masks all exceptions loses the old ones too.
   constexpr uint32_t error_flags = invalid_flag | zero_divide_flag | range_flags;
   if (exceptions_are_masked()) clear_flags(error_flags);
-  __builtin_ia32_fnclex();  // the flags of the x87 unit
+  platform::clear_x87_exceptions();
   return with_control({.set = exception_masks, .restored = exception_flags}, logarithms);
 }
 
