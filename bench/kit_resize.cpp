@@ -49,19 +49,17 @@ void resize_linear_16u_enlarging(benchmark::State& state, ruk_size from) {
 BENCHMARK_CAPTURE(resize_linear_16u_enlarging, 4_times, quarter_tile);
 BENCHMARK_CAPTURE(resize_linear_16u_enlarging, 8_times, eighth_tile);
 
+void catmull_rom(ruk_size from, ruk_size to, uint8_t* spec, uint8_t* buffer) {
+  ruk_resize_cubic_init_8u(from, to, 0, 0.5f, spec, buffer);  // for 16u too
+}
+
 void resize_cubic_16u_enlarging(benchmark::State& state) {
-  const auto catmull_rom = [](ruk_size from, ruk_size to, uint8_t* spec, uint8_t* buffer) {
-    ruk_resize_cubic_init_16u(from, to, 0, 0.5f, spec, buffer);
-  };
   resizes<uint16_t>(state, ruk_interp_cubic_bc, eighth_tile, tile, catmull_rom,
                     ruk_resize_cubic_16u_c1, ruk_border_repl, nullptr);
 }
 BENCHMARK(resize_cubic_16u_enlarging);
 
 void resize_cubic_8u(benchmark::State& state) {
-  const auto catmull_rom = [](ruk_size from, ruk_size to, uint8_t* spec, uint8_t* buffer) {
-    ruk_resize_cubic_init_8u(from, to, 0, 0.5f, spec, buffer);
-  };
   resizes<uint8_t>(state, ruk_interp_cubic_bc, large, full_hd, catmull_rom, ruk_resize_cubic_8u_c1,
                    ruk_border_repl, nullptr);
 }

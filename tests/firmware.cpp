@@ -162,7 +162,7 @@ TEST_F(firmware_test, of_the_merge_is_told_its_regions_and_tables) {
                           {16384, 0, 8191}, {16384, 10, 6706}, {24576, 0, 8191}, {24576, 1, 0},
                           {32768, 0, 8191}, {32768, 3, 2731},  {32768, 127, 65}, {36864, 2, 8191},
                           {36864, 3, 5461}, {36864, 255, 64}};
-  for (const auto [offset, i, value] : cases) EXPECT_EQ(entry(args, offset, i), value) << offset;
+  for (const auto& [offset, i, value] : cases) EXPECT_EQ(entry(args, offset, i), value) << offset;
   EXPECT_FALSE(fw_init_set_args_mfnr(args, params, four, {frame(8, 8, 5), frame(8, 8, 0)}));
 }
 

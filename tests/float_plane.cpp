@@ -31,7 +31,7 @@ TEST(float_plane, quantizes_to_the_nearest_word) {
   EXPECT_EQ(qz_lx_float_quantize(16, 16, 1), 65535 / 65536.0f);
   const float cases[][2] = {{128, 128}, {1.5, 2}, {2.5, 2},  {2.51, 3},
                             {-3, 0},    {NAN, 0}, {1e9, 255}};
-  for (const auto [from, to] : cases) EXPECT_EQ(qz_lx_float_quantize(8, 8, from / 256), to / 256);
+  for (const auto& [from, to] : cases) EXPECT_EQ(qz_lx_float_quantize(8, 8, from / 256), to / 256);
 }
 
 TEST(float_plane, filters_the_square_around_each_sample) {

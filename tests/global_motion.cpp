@@ -35,7 +35,9 @@ float waves_at(position place) {
   constexpr float waves[][2] = {{.031, .02}, {-.024, .047}, {.083, -.021}, {.04, .13},
                                 {-.17, .12}, {.27, .14},    {-.07, .41},   {.5, -.26}};
   float sum = 0;
-  for (const auto [across, down] : waves) sum += std::sin(float(across * place.x + down * place.y));
+  for (const auto& [across, down] : waves) {
+    sum += std::sin(float(across * place.x + down * place.y));
+  }
   return sum / std::size(waves);
 }
 

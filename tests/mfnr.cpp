@@ -315,7 +315,7 @@ TEST(mfnr, weighs_a_difference_against_the_noise) {
       {200, 27, 2203},  // the noise of a very high gain
       {1, 1, 147},      // the exponent's factor saturates
   };
-  for (const auto [level, difference, weight] : cases) {
+  for (const auto& [level, difference, weight] : cases) {
     const auto flat = [](int luma) {
       return drawn<uint8_t>({8, 8}, [=](int, int) { return luma; });
     };

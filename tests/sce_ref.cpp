@@ -282,7 +282,7 @@ TEST(sce_ref, box_filters_almost_keep_a_constant) {
   const int cases[][3] = {
       {1, 100, 100}, {2, 100, 100}, {4, 100, 100}, {2, 255, 255}, {1, 4080, 4079}};
   const filter_rooms rooms({9, 9});
-  for (const auto [radius, value, mean] : cases) {
+  for (const auto& [radius, value, mean] : cases) {
     fill_plane(rooms[0], value);
     EXPECT_EQ(box_filter_isp_16s(rooms[0], radius, rooms[1])[0][0], mean);
   }
@@ -327,7 +327,7 @@ TEST(sce_ref, a_flat_picture_follows_the_curve_that_it_is_given) {
   const int cases[][3] = {{100, 100, 1023}, {128, 128, 1022}, {100, 150, 1320},
                           {50, 200, 2803},  {200, 100, 726},  {1, 200, 8191}};
   dice roll;
-  for (const auto [before, after, gain] : cases) {
+  for (const auto& [before, after, gain] : cases) {
     EXPECT_EQ(plain_chroma_gain(before, after), gain);
     const picture src(roll, 4, 2), dst(roll, 4, 2);
     fill_plane(src.y, before);

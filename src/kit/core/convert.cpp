@@ -92,7 +92,7 @@ enum float_conversion { from_64f_to_32s, from_32f_to_32s, from_32f_to_16s };
 enum nan_result { low, zero, high };
 struct nan_rule {
   nan_result nan, negative_nan, product, negative_product;
-  bool operator==(const nan_rule&) const = default;
+  constexpr bool operator==(const nan_rule&) const = default;
 };
 
 constexpr bool ties_away = true;
