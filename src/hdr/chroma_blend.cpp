@@ -49,7 +49,7 @@ int qz_lx_chroma_blend_host(std::span<const qz_frame> frames, plane<const uint8_
            "Extraction of planes failed.");
 
   chroma_blend_job job = {};
-  const int white = std::min<int>(curve.back(), 255);
+  const int white = std::min<int>(curve.back(), 255);  // the segments are for a white of 255
   job.frame_count = int(frames.size());
   for (int i = 0; i < job.frame_count; i++) job.frames[i] = planes_of(frames[i]);
   for (int i = 0; i < job.frame_count - 1; i++) {
@@ -60,13 +60,14 @@ int qz_lx_chroma_blend_host(std::span<const qz_frame> frames, plane<const uint8_
   job.luma = luma;
   job.output = planes_of(output);
   tabulate_light(curve, job);
-  const auto ramp = [&](int from, int to) {
+  // No doubt at the light of the first code, and a whole one at that of the second.
+  const auto doubt_between = [&](int from, int to) {
     const float rise = job.lights[to] - job.lights[from];
     return doubt_ramp{float(job.lights[from]), rise == 0 ? 0 : 1 / rise};
   };
   job.black = job.lights[9];
-  job.dark = ramp(40, 9);
-  job.glare = ramp(std::max(white - 15, 0), white);
+  job.dark = doubt_between(40, 9);
+  job.glare = doubt_between(std::max(white - 15, 0), white);
   parallel_bands({2 * luma.width, luma.height / 2}, heavy_work,
                  [&](int first, int last) { qz_lx_chroma_blend_host_row(job, first, last); });
   return 0;

@@ -49,8 +49,8 @@ class chroma_blend {
   using mixed_row = linear_rgb[2];  // by parity
 
   LX_INLINE static words entry_of(reals light) {
-    const reals from_offset = min(light, reals{} + most_light) + light_offset;
-    const longs upper_half = {ints(from_offset.low) >> 16, ints(from_offset.high) >> 16};
+    const reals raised = min(light, reals{} + most_light) + light_offset;
+    const longs upper_half = {ints(raised.low) >> 16, ints(raised.high) >> 16};
     return as_words(upper_half) - first_entry;
   }
 
