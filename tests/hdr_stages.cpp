@@ -408,8 +408,9 @@ image plain_fusion(const gaussian_pyramid (&frames)[3], int level,
             if (level < params.sharpening_levels) {
               mixed = shifted(mixed * (params.sharpness + 16), 4);
             }
-            return std::max(byte(shifted(expanded(coarse[3], x, y) + mixed, 2)),
-                            std::min<int>(luma(1), params.shadows));
+            return std::max(
+                byte(shifted(expanded(coarse[3], x, y) + mixed, 2)),
+                std::min<int>(luma(1), level < 2 ? params.shadows * 4 / 5 : params.shadows));
           }};
 }
 
@@ -438,6 +439,25 @@ TEST(hdr_stages, lumas_are_fused_level_by_level) {
           << size.width;
     }
   });
+}
+
+// Dark hair in the sun is lighter than a shadow, but the light of the scene is brought below that.
+TEST(hdr_stages, fused_lumas_keep_the_texture_of_dark_things_in_bright_light) {
+  dice roll;
+  const auto any = [&] { return test_plane(roll, 96, 96); };
+  const test_plane<> frames[] = {any(), any(), any()}, fused = any();
+  for (int i = 0; i < 3; i++) fill_plane(frames[i], i == 0 ? 150 : 255);
+  for (int i = 0; i < 32 * 32; i++) {
+    const int x = 32 + i % 32, y = 32 + i / 32, luma = roll.between(100, 140);
+    frames[0][y][x] = luma / 2;
+    frames[1][y][x] = luma;
+  }
+  qz_lx_luma_weights weights;
+  qz_lx_weights_init(weights, 3, {});
+  qz_lx_luma_processing_host({frames[0], frames[1], frames[2]}, fused, {5, 4, 0, 96}, weights);
+  const std::vector<uint8_t> hair = samples_of(fused.region(32, 32, 32, 32));
+  const auto flat = std::ranges::count(hair, std::ranges::min(hair));
+  EXPECT_LT(flat, hair.size() / 2);
 }
 
 // Chroma ------------------------------------------------------------------------------------------

@@ -36,7 +36,6 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
   fusion_level level = {};
   level.dark_weights = weights.tables[0].data();
   level.middle_weights = weights.tables[1].data();
-  level.shadows = params.shadows;
   const int top = pyramids[0].depth - 1;
   for (int k = top; k >= 0; k--) {
     for (int i = 0; i < 3; i++) {
@@ -47,6 +46,9 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
     level.fused_coarser = k == top ? nothing : level.fused;
     level.fused = (k % 2 == 0 ? fused : plane(odd_levels)).region(0, 0, width, height);
     level.detail_gain = k < params.sharpening_levels ? 16 + params.sharpness : 16;
+    // This limit would make one flat grey of what lies about it, such as dark hair in the sun. The
+    // two finest levels bring the texture, and get room for it.
+    level.shadows = k < 2 ? params.shadows * 4 / 5 : params.shadows;
     fuse(level);
   }
   return rukStsNoErr;

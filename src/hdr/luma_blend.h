@@ -11,7 +11,7 @@ struct qz_lx_lumaproc_params {
   int32_t levels;             // below the full size; at least 1
   int32_t sharpening_levels;  // so many of the finest are taken (16 + sharpness) / 16 times
   int32_t sharpness;
-  uint8_t shadows = 0;  // up to this luma, none becomes darker than in the middle frame
+  uint8_t shadows = 0;  // up to 4/5 of this luma, none becomes darker than in the middle frame
 };
 
 // All four planes have one size, and `fused` is none of the frames.
