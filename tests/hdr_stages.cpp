@@ -505,6 +505,7 @@ triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
     const triple codes = frames[f].rgb(x, y);
     const float r = curve.lights[codes[0]], g = curve.lights[codes[1]], b = curve.lights[codes[2]];
     const float own = r * 0.2126f + g * 0.7152f + b * 0.0722f;
+    const float present = std::max(curve.lights[frames[f].y(x, y)], 1.0f);
     const bool is_grey = own <= curve.lights[9];
     const float own_doubt =
         is_grey ? 2
@@ -523,7 +524,7 @@ triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
     doubt = f > 0 ? std::min(doubt, own_doubt) : own_doubt;
     const float colour[] = {r, g, b};
     for (int c = 0; c < 3; c++) {
-      const float value = is_grey ? wanted : colour[c] * (wanted / own);
+      const float value = is_grey ? wanted : colour[c] * (wanted / present);
       mix[c] = f > 0 ? mix[c] + (value - mix[c]) * share : value;
     }
   }
@@ -596,6 +597,10 @@ TEST(hdr_stages, light_and_colours_hold_with_any_tone_curve) {
     const test_frame grey = drawn(std::identity(), 128, 128);
     const picture still_grey = blended(grey, grey);
     for (int code = 0; code <= white; code++) EXPECT_NEAR(still_grey.y(2 * code, 0), code, 1);
+
+    const test_frame red = drawn(std::identity(), 100, 200);
+    const picture still_red = blended(red, red);
+    for (int code = 50; code < 130; code++) EXPECT_NEAR(still_red.y(2 * code, 0), code, 1);
 
     const test_frame brown = drawn(std::identity(), 122, 133);
     const picture still_brown = blended(brown, brown);

@@ -346,7 +346,7 @@ TEST_F(hdr, composes_the_centres_of_larger_frames) {
 }
 
 TEST_F(hdr_reference, is_close_to_version_1) {
-  // Towards the right and lower edges, version 2 has another light.
+  // Version 2 has darker strong colours, and towards the right and lower edges another light.
   const struct {
     int width, height;
     scene::area part;
@@ -355,7 +355,7 @@ TEST_F(hdr_reference, is_close_to_version_1) {
     const std::array shots = scene::bracket(width, height);
     hdr_call call(shots);
     ASSERT_EQ(call.compose(hdr_host(log_env)), QZ_LX_ERR_NONE);
-    EXPECT_LT(mean_difference(composed(shots), call.output, part), 2.5) << width;
+    EXPECT_LT(mean_difference(composed(shots), call.output, part), 3.5) << width;
   }
 }
 

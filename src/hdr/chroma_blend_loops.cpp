@@ -33,8 +33,11 @@ class chroma_blend {
                                       lights[load(job.luma[2 * chroma_row + 1], at.twice())]};
     mixed_row mix[2];  // the first frame fills it
     for (int frame = 0; frame < job.frame_count; frame++) {
-      const rgb_block rgb = to_rgb(load_block(job.frames[frame], chroma_row, at));
-      for (int row = 0; row < 2; row++) add(frame, rgb.of[row], luminance[row], mix[row]);
+      const yuv_block yuv = load_block(job.frames[frame], chroma_row, at);
+      const rgb_block rgb = to_rgb(yuv);
+      for (int row = 0; row < 2; row++) {
+        add(frame, rgb.of[row], lights[yuv.y[row]], luminance[row], mix[row]);
+      }
     }
     rgb_block result;
     for (int row = 0; row < 2; row++) {
@@ -54,15 +57,16 @@ class chroma_blend {
     return as_words(upper_half) - first_entry;
   }
 
-  LX_INLINE void add(int frame, const bytes (&rgb)[3], pixel_words luminance,
+  LX_INLINE void add(int frame, const bytes (&rgb)[3], pixel_words present, pixel_words wanted,
                      mixed_row& mix) const {
     const pixel_words linear[3] = {lights[rgb[0]], lights[rgb[1]], lights[rgb[2]]};
     const bytes brightest = max(max(rgb[0], rgb[1]), rgb[2]);
     const bytes share = frame == 0 ? bytes{} : shares[frame - 1][brightest];
     for (int parity = 0; parity < 2; parity++) {
       const auto channel = [&](int c) { return as_reals(linear[c].of_parity[parity]); };
-      const linear_rgb colour = with_luminance({channel(0), channel(1), channel(2)},
-                                               as_reals(luminance.of_parity[parity]));
+      const linear_rgb colour =
+          with_luminance({channel(0), channel(1), channel(2)}, as_reals(present.of_parity[parity]),
+                         as_reals(wanted.of_parity[parity]));
       if (frame == 0) {
         mix[parity] = colour;
       } else {
@@ -71,11 +75,13 @@ class chroma_blend {
     }
   }
 
-  // The colour of `rgb` at another luminance. What is nearly black has none, and becomes grey.
-  LX_INLINE linear_rgb with_luminance(const reals (&rgb)[3], reals wanted) const {
+  // The colour of `rgb` at another luminance. Both are what the lumas say: a strong colour has more
+  // light than that, and measured by it would turn dark. What is nearly black has no colour, and
+  // becomes grey.
+  LX_INLINE linear_rgb with_luminance(const reals (&rgb)[3], reals present, reals wanted) const {
     const reals own = rgb[0] * 0.2126f + rgb[1] * 0.7152f + rgb[2] * 0.0722f;  // BT.709
     const longs is_grey = {own.low <= job.black, own.high <= job.black};
-    const reals gain = wanted / max(own, reals{} + 1);
+    const reals gain = wanted / max(present, reals{} + 1);
     const auto channel = [&](int c) { return chosen(is_grey, wanted, rgb[c] * gain); };
     // Few codes hold no hue, and a channel that is nearly saturated shifts it.
     const reals brightest = max(max(rgb[0], rgb[1]), rgb[2]);
