@@ -70,13 +70,15 @@ void say(const std::string& line) { std::fprintf(stderr, "lx-compose: %s\n", lin
 // The library -------------------------------------------------------------------------------------
 
 // The library's log is for developers, and has error lines on the best of days. Some of its lines
-// name an exposure that is left out, which no status tells.
+// tell what the statuses do not: that HDR has composed, and which exposure it has left out.
+bool is_composed = false;
 std::vector<int> frames_left_out;
 bool leaves_out_unnamed_frame = false;  // version 2 does not say which
 
 void on_line(const char* line, void*) {
   static std::mutex one_at_a_time;
   const std::lock_guard lock(one_at_a_time);
+  if (std::strstr(line, "HDR done!")) is_composed = true;
   constexpr std::string_view named = "Camera shake too large to register frame";
   if (const char* const found = std::strstr(line, named.data())) {
     frames_left_out.push_back(std::atoi(found + named.size()));
@@ -224,8 +226,9 @@ exit_status hdr(const request& request) {
     return has_picture ? QZ_LX_ERR_NONE : status;
   });
 
-  // The fallback is a copy of the middle exposure. Version 2 has no status for it.
-  if (made.result == middle.pixels) {
+  // The fallback is a copy of the middle exposure. A composition may equal that too, as when all
+  // three are alike: then the log tells, unless it is configured to go elsewhere.
+  if (!is_composed && made.result == middle.pixels) {
     const bool is_too_wide = request.target == QZ_LX_TARGET_REF && width > 8064;
     return deliver(request, made, middle,
                    height < 77   ? "the pictures are too small"

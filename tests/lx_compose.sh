@@ -115,7 +115,7 @@ for name in dark middle bright; do
   cut_out 352x288+0+0 $name.jpg still_$name.jpg
   cut_out 352x288+16+0 $name.jpg moved_$name.jpg
 done
-for level in 0 255; do
+for level in 0 128 255; do
   { printf 'P2 352 288 255\n' && yes $level | head -n $((352 * 288)); } | cjpeg >all_$level.jpg
 done
 left_out='is left out, because it could not be aligned with still_middle.jpg'
@@ -146,6 +146,12 @@ expect 3 '' 'not composed, because the pictures are too small: .*' \
 { printf 'P5 8066 96 255\n' && head -c $((8066 * 96)) /dev/zero; } | cjpeg >wide.jpg
 expect 3 '' 'not composed, because version 2 takes no more than 8064 columns: .*' \
   hdr wide.jpg wide.jpg wide.jpg -t 4 -o out/o.jpg
+
+# What equals the middle frame may still be composed.
+for target in 0 4; do
+  expect 0 "352 x 288, $composed" '' \
+    hdr all_128.jpg all_128.jpg all_128.jpg -t $target -o out/o.jpg
+done
 
 # A dark burst in both versions: the gain counts, and frames beyond the limit are not even read.
 "$draw" night 384 0.jpg 1.jpg 2.jpg
