@@ -105,15 +105,16 @@ std::vector<segment> metadata_of(const jpeg_decompress_struct& jpeg) {
   return kept;
 }
 
-void read_pixels(jpeg_decompress_struct& jpeg, picture& pixels) {
+picture read_pixels(jpeg_decompress_struct& jpeg) {
   jpeg.out_color_space = jpeg.jpeg_color_space;
   jpeg.do_fancy_upsampling = FALSE;  // chroma is repeated, so the mean of four gives 4:2:0 back
   jpeg_start_decompress(&jpeg);
   const int channels = jpeg.output_components;
   std::vector<uint8_t> upper(jpeg.output_width * channels), lower(upper.size());
   const auto read_row = [&](uint8_t* row) { jpeg_read_scanlines(&jpeg, &row, 1); };
+  read_row(upper.data());  // a false size fails here, before it takes gigabytes
+  picture pixels(jpeg.output_width & ~1, jpeg.output_height & ~1);
   for (int y = 0; y < pixels.height; y += 2) {
-    read_row(upper.data());
     read_row(lower.data());
     uint8_t *above = pixels.luma(y), *below = pixels.luma(y + 1), *chroma = pixels.chroma(y / 2);
     for (int x = 0; x < pixels.width; ++x) {
@@ -122,9 +123,9 @@ void read_pixels(jpeg_decompress_struct& jpeg, picture& pixels) {
       const int i = x / 2 * 6 + 1 + x % 2;  // Cb for an even x, Cr for an odd one
       chroma[x] = channels == 1 ? 128 : (upper[i] + upper[i + 3] + lower[i] + lower[i + 3] + 2) / 4;
     }
+    if (jpeg.output_scanline < jpeg.output_height) read_row(upper.data());  // an odd last one, too
   }
-  if (jpeg.output_height % 2) read_row(upper.data());
-  jpeg_finish_decompress(&jpeg);
+  return pixels;
 }
 
 photograph decode(const std::string& path) {
@@ -140,8 +141,8 @@ photograph decode(const std::string& path) {
   const int width = jpeg.image_width, height = jpeg.image_height;
   if (width < 2 || height < 2) throw std::runtime_error("the picture is too small");
   if (1.5 * width * height > INT32_MAX) throw std::runtime_error("the picture is too large");
-  photograph photo = {path, width, height, picture(width & ~1, height & ~1), metadata_of(jpeg)};
-  read_pixels(jpeg, photo.pixels);
+  photograph photo = {path, width, height, read_pixels(jpeg), metadata_of(jpeg)};
+  jpeg_finish_decompress(&jpeg);
   return photo;
 }
 
