@@ -472,10 +472,11 @@ struct plain_curve {
   }
 
   double light_at(double code) const {
+    if (code < codes[0]) return 0;
     int i = 0;
     while (i < 1023 && codes[i + 1] < code) i++;
     if (i == 1023) return 32255;
-    return (i + std::max((code - codes[i]) / (codes[i + 1] - codes[i]), 0.0)) * 32255 / 1023;
+    return (i + (code - codes[i]) / (codes[i + 1] - codes[i])) * 32255 / 1023;
   }
 
   // Near black the light counts in steps of 4, and farther up in ever larger ones.
@@ -534,15 +535,16 @@ triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
 TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
   qz_lx_chroma_segment segments[2];
   qz_lx_chroma_stages_to_segments(default_config().chroma_stages, segments);
-  uint16_t steep[1024], late[1024];
+  uint16_t steep[1024], late[1024], falling[1024];
   for (int i = 0; i < 1024; i++) {
     steep[i] = uint16_t(std::sqrt(i * 66.0));  // ends above 255
     late[i] = uint16_t(std::max(i - 600, 0));  // black up to 600
+    falling[i] = uint16_t(2000 - i);           // all white
   }
   const struct {
     int width, count;
     const uint16_t* gamma = nullptr;
-  } cases[] = {{2, 3}, {34, 1}, {1080, 3}, {1084, 3, steep}, {34, 3, late}};
+  } cases[] = {{2, 3}, {34, 1}, {1080, 3}, {1084, 3, steep}, {34, 3, late}, {34, 3, falling}};
   with_both_builds([&] {
     dice roll;
     for (const auto& [width, count, gamma] : cases) {

@@ -19,7 +19,8 @@ uint8_t share_on(const qz_lx_chroma_segment& segment, int brightness) {
 }
 
 // The curve's linear values are too few for its steep start: between them it is straight. A code
-// begins and ends half-way to its neighbours, and its light is that in the middle.
+// begins and ends half-way to its neighbours, and its light is that in the middle. Codes below the
+// curve's first have none.
 void tabulate_light(const forward_lut& curve, chroma_blend_job& job) {
   constexpr double scale = double(most_light) / (linear_levels - 1);
   const auto light_at = [](int entry) {
@@ -31,7 +32,7 @@ void tabulate_light(const forward_lut& curve, chroma_blend_job& job) {
     double end = most_light;
     if (code < 255 && next < linear_levels) {
       const double back = (curve[next] - code - 0.5) / (curve[next] - curve[next - 1]);
-      end = std::max(next - back, 0.0) * scale;
+      end = code < curve[0] ? 0 : (next - back) * scale;
     }
     job.lights[code] = round_half_away((start + end) / 2);
     while (entry < light_entries && light_at(entry) < end) job.codes[entry++] = code;

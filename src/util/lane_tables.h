@@ -98,7 +98,7 @@ class plain_table {
 
  protected:
   LX_INLINE words at(words index) const {
-    const Entry* const e = entries;
+    const auto& e = entries;  // an array, whose bounds a sanitizer knows
     return words(_mm_setr_epi16(e[index[0]], e[index[1]], e[index[2]], e[index[3]], e[index[4]],
                                 e[index[5]], e[index[6]], e[index[7]]));
   }
