@@ -1,4 +1,4 @@
-// One table of the formats gives the stride and size of every frame that is made.
+// One table of the formats gives the strides, the sizes and the rows of all frames.
 #include "util/frame.h"
 
 #include "base/page_memory.h"
@@ -73,6 +73,13 @@ bool holds_its_pixels(const qz_frame& frame) {
 
 plane<uint8_t> luma_of(const qz_frame& frame) {
   return {static_cast<uint8_t*>(frame.data), frame.stride, frame.width, frame.height};
+}
+
+plane<uint8_t> full_rows_of(const qz_frame& frame) {
+  if (!is_known(frame.format)) return {};
+  const auto [pixel_size, halves, half_stride_chroma] = layouts[frame.format];
+  const int rows = half_stride_chroma ? frame.height : int(int64_t(halves) * frame.height / 2);
+  return luma_of(frame).region(0, 0, pixel_size * frame.width, rows);
 }
 
 plane<uint8_t> chroma_pairs_of(const qz_frame& frame) {

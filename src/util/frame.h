@@ -24,6 +24,10 @@ inline ruk_size grid_of(const qz_frame& frame, int side) {
 // The first plane of a frame of 8-bit samples.
 plane<uint8_t> luma_of(const qz_frame& frame);
 
+// The bytes of a frame that lie in rows of its full stride: of yuv420 and yuv420_16 the luma, of
+// any other format all planes. Empty for an unknown one.
+plane<uint8_t> full_rows_of(const qz_frame& frame);
+
 // The second plane of an NV12 frame. Its width counts bytes, two for each pair of U and V.
 plane<uint8_t> chroma_pairs_of(const qz_frame& frame);
 

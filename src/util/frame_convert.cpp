@@ -18,34 +18,13 @@ bool try_copy(plane<const uint8_t> src, plane<uint8_t> dst) {
   return true;
 }
 
-// What a copy takes of a frame, as one plane of bytes; of yuv420 only the luma. None for a format
-// that is not copied.
-std::optional<plane<uint8_t>> copied_rows_of(const qz_frame& frame) {
-  const auto rows = [&](int pixel_size, int count) {
-    return plane{luma_of(frame).data, frame.stride, pixel_size * frame.width, count};
-  };
-  switch (frame.format) {
-    case qz_frame_format_nv12:
-      return rows(1, frame.height + frame.height / 2);
-    case qz_frame_format_yuv420:
-    case qz_frame_format_raw:
-      return rows(1, frame.height);
-    case qz_frame_format_yuv444:
-      return rows(1, 3 * frame.height);
-    case qz_frame_format_rgba32:
-      return rows(4, frame.height);
-    case qz_frame_format_yuy2:
-    case qz_frame_format_raw16:
-      return rows(2, frame.height);
-    case qz_frame_format_yuv444_16:
-      return rows(2, 3 * frame.height);
-    default:
-      return {};
-  }
+bool is_copied(int32_t format) {
+  return (format >= qz_frame_format_nv12 && format <= qz_frame_format_yuy2) ||
+         format == qz_frame_format_raw16 || format == qz_frame_format_yuv444_16;
 }
 
 bool copy_pixels(const qz_frame& src, const qz_frame& dst) {
-  if (!try_copy(*copied_rows_of(src), luma_of(dst))) return false;
+  if (!try_copy(full_rows_of(src), luma_of(dst))) return false;
   if (src.format != qz_frame_format_yuv420) return true;
   const yuv_planes from = planes_of(src);
   const yuv_planes to = planes_of(dst);
@@ -205,7 +184,7 @@ int qz_copy_frame(const qz_frame* src, const qz_frame* dst) {
            "Width of the both frames should be the same.");
   LX_CHECK(src->height == dst->height, -1, QZ_LX_FRAME,
            "Height of the both frames should be the same.");
-  LX_CHECK(copied_rows_of(*src), -1, QZ_LX_FRAME, "Unsupported frame format (%d)!", src->format);
+  LX_CHECK(is_copied(src->format), -1, QZ_LX_FRAME, "Unsupported frame format (%d)!", src->format);
   LX_CHECK(copy_pixels(*src, *dst), -1, QZ_LX_FRAME, "Failed to copy image plane.");
   return 0;
 }

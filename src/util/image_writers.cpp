@@ -12,38 +12,26 @@
 
 namespace {
 
-// The visible bytes of a frame, in rows of its stride and then in rows of half of it.
-void put_raw_rows(output_file& file, const qz_frame& frame) {
-  const int width = frame.width, height = frame.height;
-  const plane<uint8_t> first = luma_of(frame);
-  const auto put = [&](int bytes, int rows) { file.put_rows(first.region(0, 0, bytes, rows)); };
-  const auto put_420 = [&](int sample_size) {
-    put(width * sample_size, height);
-    const yuv_planes planes = planes_of(as_planar(frame));
-    const int bytes = width / 2 * sample_size;
-    file.put_rows(planes.u.region(0, 0, bytes, height / 2));
-    file.put_rows(planes.v.region(0, 0, bytes, height / 2));
-    // The file has half a row for each of luma: of an odd number, the last one shows nothing.
-    file.put_rows(planes.u.region(0, height - 1, bytes, height % 2));
-  };
+// The planes of U and V of a 4:2:0 frame, in rows of half its stride.
+void put_half_rows(output_file& file, const qz_frame& frame, int sample_size) {
+  const yuv_planes planes = planes_of(as_planar(frame));
+  const int bytes = frame.width / 2 * sample_size;
+  file.put_rows(planes.u.region(0, 0, bytes, frame.height / 2));
+  file.put_rows(planes.v.region(0, 0, bytes, frame.height / 2));
+  // The file has half a row for each of luma: of an odd number, the last one shows nothing.
+  file.put_rows(planes.u.region(0, frame.height - 1, bytes, frame.height % 2));
+}
+
+void put_visible_bytes(output_file& file, const qz_frame& frame) {
   switch (frame.format) {
-    case qz_frame_format_nv12:
-      return put(width, 3 * height / 2);
-    case qz_frame_format_yuv420:
-      return put_420(1);
-    case qz_frame_format_yuv444:
-      return put(width, 3 * height);
-    case qz_frame_format_raw:
-      return put(width, height);
-    case qz_frame_format_rgba32:
-      return put(4 * width, height);
-    case qz_frame_format_yuv420_16:
-      return put_420(2);
-    case qz_frame_format_raw16:
-      return put(2 * width, height);
-    case qz_frame_format_yuv444_16:
-      return put(2 * width, 3 * height);
+    case qz_frame_format_yuy2:
+    case qz_frame_format_nv12_16:
+    case qz_frame_format_planar16:
+      return;  // with an empty file
   }
+  file.put_rows(full_rows_of(frame));
+  if (frame.format == qz_frame_format_yuv420) put_half_rows(file, frame, 1);
+  if (frame.format == qz_frame_format_yuv420_16) put_half_rows(file, frame, 2);
 }
 
 void put_planes(output_file& file, yuv_planes<uint8_t> planes) {
@@ -108,7 +96,7 @@ uint8_t as_byte(int value) { return uint8_t(std::clamp(value, 0, 255)); }
 int qz_write_to_file(const qz_frame& frame, const char* path) {
   output_file file(path);
   if (!file) return -1;
-  put_raw_rows(file, frame);
+  put_visible_bytes(file, frame);
   LX_CHECK(file.is_written(), -1, QZ_LX_FRAME, "Failed to write to file.");
   return 0;
 }
