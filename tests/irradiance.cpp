@@ -4,6 +4,10 @@
 #include "library_test.h"
 #include "util/plane_ops.h"
 
+static void PrintTo(chroma_mode mode, std::ostream* out) {
+  *out << (mode == chroma_mode::firmware ? "firmware" : "processor");
+}
+
 namespace {
 
 constexpr int width = 253;

@@ -3,6 +3,11 @@
 #include "library_test.h"
 #include "measures.h"
 
+static void PrintTo(failing_allocation::kind failing, std::ostream* out) {
+  constexpr const char* names[] = {"of_the_kit", "of_any_kind", "all_from_then_on"};
+  *out << names[failing];
+}
+
 namespace {
 
 // Whether every block of luma and of chroma is about as light as in one of two good pictures, or
