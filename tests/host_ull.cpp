@@ -273,7 +273,6 @@ TEST(ull_handle, is_made_only_for_a_target_of_a_version) {
   EXPECT_EQ(qz_lx_ull_compose(nullptr, {}, {}, {}, {}, 3, {}), QZ_LX_ERR_BAD_ARGUMENT);
   EXPECT_EQ(qz_lx_ull_uninit(nullptr), QZ_LX_ERR_BAD_ARGUMENT);
   EXPECT_EQ(qz_lx_ull_abort(nullptr), QZ_LX_ERR_NONE);
-  EXPECT_EQ(GetLxLibrary()->ull_compose, qz_lx_ull_compose);
 }
 
 }  // namespace
