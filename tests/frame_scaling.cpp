@@ -1,8 +1,6 @@
 // Frames and planar images scaled by the kit and as the distortion correction does it.
 #include "registration/frame_scaling.h"
 
-#include <array>
-
 #include "library_test.h"
 #include "util/frame_convert.h"
 #include "util/planar_image.h"
@@ -18,21 +16,6 @@ constexpr std::pair<qz_lx_scale_interp, ruk_interpolation> methods[] = {
     {qz_lx_scale_interp_bicubic, ruk_interp_cubic_bc},
     {qz_lx_scale_interp_super, ruk_interp_super},
     {qz_lx_scale_interp_lanczos, ruk_interp_lanczos},
-};
-
-// An image of random bytes whose planes end with their last sample.
-struct test_planar : qz_lx_planar_image {
-  test_planar(dice& roll, int width, int height, int type)
-      : qz_lx_planar_image{width, height, width + roll.between(0, 9), type, 0, {}, {}, {}} {
-    void** const pointers[] = {&plane0, &plane1, &plane2};
-    for (int index = 0; index < 3; index++) {
-      const plane<uint8_t> shape = plane_of(*this, index);
-      bytes[index].resize(shape.empty() ? 0 : (shape.height - 1) * stride + shape.width);
-      for (uint8_t& byte : bytes[index]) byte = roll.any<uint8_t>();
-      *pointers[index] = bytes[index].data();
-    }
-  }
-  std::array<samples, 3> bytes;
 };
 
 lines error_of(const std::string& function, const std::string& message) {
@@ -110,7 +93,7 @@ TEST(frame_scaling, resizes_each_plane_of_an_image) {
   dice roll;
   for (int type : {qz_lx_planar_yuv444, qz_lx_planar_yuv420, qz_lx_planar_rgb}) {
     for (const auto& [interpolation, method] : methods) {
-      test_planar src(roll, 45, 31, type), dst(roll, 21, 13, type);
+      test_planar src(roll, {45, 31}, type), dst(roll, {21, 13}, type);
       ASSERT_EQ(qz_lx_scale_frame(&src, &dst, interpolation, 0), 0);
       expect_resized(planes_of(src), planes_of(dst), method);
     }
@@ -136,7 +119,7 @@ TEST(frame_scaling, says_why_an_image_is_refused_and_leaves_it_alone) {
   dice roll;
   test_log log;
   for (const auto& it : cases) {
-    test_planar src(roll, 8, 8, it.from_type), dst(roll, it.to_width, 4, it.to_type);
+    test_planar src(roll, {8, 8}, it.from_type), dst(roll, {it.to_width, 4}, it.to_type);
     const auto before = dst.bytes;
     EXPECT_EQ(qz_lx_scale_frame(&src, &dst, it.interpolation, it.model), 1);
     EXPECT_EQ(log.take(), error_of(it.function, it.message));
@@ -147,13 +130,13 @@ TEST(frame_scaling, says_why_an_image_is_refused_and_leaves_it_alone) {
 TEST(frame_scaling, refuses_broken_records_and_fails_without_memory) {
   dice roll;
   test_log log;
-  test_planar image(roll, 8, 8, qz_lx_planar_yuv420);
+  test_planar image(roll, {8, 8}, qz_lx_planar_yuv420);
   qz_lx_planar_image narrow = image, reversed = image, lacking = image;
   narrow.stride = 7;
   reversed.stride = -8;
   lacking.plane2 = nullptr;
   for (int model = 0; model <= 2; model++) {
-    test_planar other(roll, 4, 4, image.type);
+    test_planar other(roll, {4, 4}, image.type);
     for (qz_lx_planar_image* broken :
          {&narrow, &reversed, &lacking, (qz_lx_planar_image*)nullptr}) {
       EXPECT_EQ(qz_lx_scale_frame(broken, &other, qz_lx_scale_interp_nearest, model), 1);
@@ -171,8 +154,8 @@ TEST(frame_scaling, stays_inside_small_images) {
   dice roll;
   for (int round = 0; round < 6000; round++) {
     const int type = roll.between(qz_lx_planar_yuv444, qz_lx_planar_nv12);
-    test_planar src(roll, roll.between(1, 14), roll.between(1, 14), type);
-    test_planar dst(roll, roll.between(1, 14), roll.between(1, 14), type);
+    test_planar src(roll, {roll.between(1, 14), roll.between(1, 14)}, type);
+    test_planar dst(roll, {roll.between(1, 14), roll.between(1, 14)}, type);
     const int interpolation = roll.between(0, 5);
     const int model = roll.between(0, 2);
     with_both_builds([&] { qz_lx_scale_frame(&src, &dst, interpolation, model); });
@@ -182,7 +165,7 @@ TEST(frame_scaling, stays_inside_small_images) {
 TEST(frame_scaling, traces_its_calls) {
   dice roll;
   test_log log({.log_level = QZ_LX_LOG_TRACE, .print_module_name = false, .print_line = true});
-  test_planar src(roll, 8, 8, qz_lx_planar_yuv420), dst(roll, 4, 4, src.type);
+  test_planar src(roll, {8, 8}, qz_lx_planar_yuv420), dst(roll, {4, 4}, src.type);
   qz_lx_scale_frame(&src, &dst, qz_lx_scale_interp_nearest, 0);
   EXPECT_EQ(log.take(), (lines{"[:qz_lx_scale_frame:3132] { qz_lx_scale_frame",
                                "[:scale_frame_ruk:3041] { scale_frame_ruk",
@@ -230,8 +213,7 @@ TEST(gdc_scale, samples_in_equal_steps) {
     for (int type : {qz_lx_planar_yuv420, qz_lx_planar_nv12}) {
       for (int interpolation = 0; interpolation <= qz_lx_scale_interp_bicubic; interpolation++) {
         if (interpolation == qz_lx_scale_interp_lookup && it.model == 1) continue;
-        test_planar src(roll, it.from.width, it.from.height, type);
-        test_planar dst(roll, it.to.width, it.to.height, type);
+        test_planar src(roll, it.from, type), dst(roll, it.to, type);
         ASSERT_EQ(qz_lx_scale_frame(&src, &dst, interpolation, it.model), 0);
         const owned_planar_image from = qz_lx_planar_image_clone(src, qz_lx_planar_yuv420);
         const owned_planar_image to = qz_lx_planar_image_clone(dst, qz_lx_planar_yuv420);

@@ -1,12 +1,15 @@
-// What the tests of the library's stages share: planes and frames of random samples in buffers of
-// exactly their size, the builds of the pixel loops, the workers and the log.
+// What the tests of the library's stages share: planes, frames and images of random samples in
+// buffers of exactly their size, the builds of the pixel loops, the workers and the log.
 #pragma once
+
+#include <array>
 
 #include "failing_allocation.h"
 #include "host.h"
 #include "kit_test.h"
 #include "platform/parallel.h"
 #include "util/frame.h"
+#include "util/planar_image.h"
 
 // A plane of random samples, with a gap of random length between its rows and none behind the last.
 template <class T = uint8_t>
@@ -47,6 +50,27 @@ class test_frame : public qz_frame {
   test_frame& operator=(const test_frame&) = delete;
 
   std::vector<uint8_t> bytes;
+};
+
+// A planar image of random bytes, each plane in a buffer that ends with its last sample.
+class test_planar : public qz_lx_planar_image {
+ public:
+  test_planar(dice& roll, ruk_size size, int type, int gap)
+      : qz_lx_planar_image{size.width, size.height, 0, type, 0, {}, {}, {}} {
+    stride = plane_of(*this, 0).width + gap;
+    void** const pointers[] = {&plane0, &plane1, &plane2};
+    for (int k = 0; k < 3; k++) {
+      const plane<uint8_t> shape = plane_of(*this, k);
+      if (shape.empty()) continue;
+      bytes[k].resize(stride * (shape.height - 1) + shape.width);
+      for (uint8_t& byte : bytes[k]) byte = roll.any<uint8_t>();
+      *pointers[k] = bytes[k].data();
+    }
+  }
+  test_planar(dice& roll, ruk_size size, int type)
+      : test_planar(roll, size, type, roll.between(0, 9)) {}
+
+  std::array<std::vector<uint8_t>, 3> bytes;
 };
 
 // What make() returns must be the same for 0, 1 and 7 workers.

@@ -7,29 +7,6 @@
 
 namespace {
 
-constexpr int pixel_sizes[] = {1, 2, 2, 1, 1, 1, 1, 1, 3, 4};
-
-// An image of random bytes, each plane in a buffer that ends with its last sample.
-class test_planar : public qz_lx_planar_image {
- public:
-  test_planar(dice& roll, ruk_size size, int type, int gap)
-      : qz_lx_planar_image{size.width, size.height, size.width * pixel_sizes[type] + gap,
-                           type,       0,           nullptr,
-                           nullptr,    nullptr} {
-    void** const pointers[] = {&plane0, &plane1, &plane2};
-    for (int k = 0; k < 3; k++) {
-      const plane<uint8_t> shape = plane_of(*this, k);
-      if (shape.empty()) continue;
-      bytes[k].resize(stride * (shape.height - 1) + shape.width);
-      for (uint8_t& byte : bytes[k]) byte = roll.any<uint8_t>();
-      *pointers[k] = bytes[k].data();
-    }
-  }
-
- private:
-  std::vector<uint8_t> bytes[3];
-};
-
 plain_picture picture_of(const qz_lx_planar_image& image) {
   const auto of = [&](void* data, int reduction = 1) {
     return plane{static_cast<uint8_t*>(data), image.stride, image.width / reduction,
@@ -144,10 +121,10 @@ TEST(planar_convert, follows_the_formulas_with_each_stride_and_refuses_other_pai
   with_both_builds([&] {
     for (const ruk_size size : conversion_sizes) {
       for (int from = 0; from < 10; from++) {
-        const test_planar src(roll, size, from, roll.between(0, 9));
+        const test_planar src(roll, size, from);
         for (int to = 0; to < 10; to++) {
           SCOPED_TRACE(testing::Message() << from << " to " << to << ", width " << size.width);
-          test_planar dst(roll, size, to, roll.between(0, 9));
+          test_planar dst(roll, size, to);
           const bool converts = sources[to].contains(from);
           ASSERT_EQ(qz_lx_planar_image_convert(&src, &dst), converts ? 0 : -1);
           const owned_planar_image clone = qz_lx_planar_image_clone(src, to);
