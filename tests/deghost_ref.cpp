@@ -322,18 +322,10 @@ TEST(deghost_ref, fails_whichever_allocation_fails) {
 TEST(deghost_ref, dumps_its_steps) {
   dice roll;
   const frame_pair frames(roll, {8, 6});
-  const auto dumps_at = [&](int level) {
-    const test_folder folder;
-    const test_log log(dumping_into(folder, level));
-    frames.deghost(picture({8, 6}), some_params(roll, -2, 0, 1));
-    std::set<std::string> names;
-    for (const auto& file : std::filesystem::directory_iterator(folder.file(""))) {
-      names.insert(file.path().filename().string().substr(sizeof "IMG_20150101_123000"));
-    }
-    return names;
-  };
-  EXPECT_EQ(dumps_at(2), std::set<std::string>{"blending_selection_map_2_and_8x6.pgm"});
-  const std::set<std::string> all = dumps_at(3);
+  const auto deghost = [&] { frames.deghost(picture({8, 6}), some_params(roll, -2, 0, 1)); };
+  EXPECT_EQ(names_dumped_by(2, deghost),
+            std::set<std::string>{"blending_selection_map_2_and_8x6.pgm"});
+  const std::set<std::string> all = names_dumped_by(3, deghost);
   EXPECT_EQ(all.size(), 39u);
   for (const char* name : {"target_B_8x6.pgm", "matched_RGB_8x6.ppm", "matched_V_4x3.pgm",
                            "exclusion_mask_R_4x3.pgm", "diff_U_4x3.pgm", "smooth_UV_4x3.pgm"}) {

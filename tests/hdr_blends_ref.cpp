@@ -49,20 +49,6 @@ std::set<std::string> failures_of(const test_frame& blank, Blend blend) {
   }
 }
 
-// The names of the files that blend() leaves at a level, without their time stamp.
-template <class Blend>
-std::set<std::string> dumps_of(int level, Blend blend) {
-  const test_folder folder;
-  const test_log log(dumping_into(folder, level));
-  blend();
-  const std::string prefix = dump_prefix();
-  std::set<std::string> names;
-  for (const auto& entry : std::filesystem::directory_iterator(folder.file(""))) {
-    names.insert(entry.path().filename().string().substr(prefix.size()));
-  }
-  return names;
-}
-
 // Luma --------------------------------------------------------------------------------------------
 
 struct luma_burst : random_burst {
@@ -147,7 +133,7 @@ TEST(luma_blend_ref, a_failure_leaves_the_output_alone) {
 
 TEST(luma_blend_ref, dumps_the_weights_of_whole_pyramids) {
   const luma_burst burst({20, 9}, 3);
-  EXPECT_EQ(dumps_of(3, [&] { burst.blend(burst.blank); }),
+  EXPECT_EQ(names_dumped_by(3, [&] { burst.blend(burst.blank); }),
             (std::set<std::string>{"luma_weight_0_20x14.pgm", "luma_weight_1_20x14.pgm",
                                    "luma_weight_2_20x14.pgm", "reconstructed_pyramid_20x5.pgm"}));
 }
@@ -241,7 +227,7 @@ TEST(chroma_blend_ref, dumps_show_the_whole_picture) {
   const auto blend = [&] {
     qz_lx_chroma_blend(frames, luma_of(burst.c), burst.blank, segments, bt709);
   };
-  EXPECT_EQ(dumps_of(2, blend),
+  EXPECT_EQ(names_dumped_by(2, blend),
             (std::set<std::string>{"lin_RGB_frm0_16390x4.ppm", "lin_RGB_frm1_16390x4.ppm",
                                    "norm_RGB_frm0_16390x4.ppm", "norm_RGB_frm1_16390x4.ppm",
                                    "chroma_mask_1_16390x4.pgm", "blend_RGB_1_16390x4.ppm",

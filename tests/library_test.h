@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <set>
 
 #include "failing_allocation.h"
 #include "host.h"
@@ -119,3 +120,16 @@ class test_log {
   static void keep(const char* line, void*) { keep_host_line(line); }
   static constexpr qz_lx_log_env kept = {keep, keep, keep};
 };
+
+// The names of the pictures that run() dumps up to a level, without their prefix.
+template <class Run>
+std::set<std::string> names_dumped_by(int level, Run run) {
+  const test_folder folder;
+  const test_log log(dumping_into(folder, level));
+  run();
+  std::set<std::string> names;
+  for (const auto& file : std::filesystem::directory_iterator(folder.file(""))) {
+    names.insert(file.path().filename().string().substr(dump_prefix().size()));
+  }
+  return names;
+}
