@@ -31,7 +31,8 @@ enum ruk_cpu_feature : uint64_t {
   ruk_feature_fam0b_model1 = 0x80000000,
 };
 
-// The processor's features that belong to the current level.
+// The processor's features that belong to the current level. Only callers read them: the kit itself
+// goes by the level.
 extern ruk_atomic<uint64_t> ruk_enabled_features;
 
 // Classifies the processor and makes its level the current one. Answers rukStsNonTarvoCpu, a
