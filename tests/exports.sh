@@ -1,6 +1,6 @@
 #!/bin/sh
-# The dynamic library exports the names that a host needs and no other. It has no start-up code of
-# its own, no allocation that throws, and none of the kit's kernels. Usage: exports.sh liblx.so
+# The dynamic library exports the names that a host needs and no other. It has no global objects to
+# construct, no allocation that throws, and none of the kit's kernels. Usage: exports.sh liblx.so
 set -eu
 
 exported=$(nm --dynamic --defined-only --just-symbols "$1" | LC_ALL=C sort | xargs)
