@@ -1,4 +1,4 @@
-// Tuning data of one record.
+// Tuning data of one record, which ends with its payload.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@ struct tuning_blob {
   tuning_blob(const tuning_blob&) = delete;
 
   char tag[4] = {'T', 'Q', 'D', 'X'};
-  uint32_t size = 44, unused[4] = {}, record_size = 20;
+  uint32_t size = 42, unused[4] = {}, record_size = 18;
   uint16_t format = 0, id;
   std::array<uint8_t, 10> payload;
   const qz_lx_binary_data data = {this, size};
