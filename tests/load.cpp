@@ -2,6 +2,7 @@
 // floating-point state.
 #include <dlfcn.h>
 #include <malloc.h>
+#include <sched.h>
 #include <sys/wait.h>
 #include <xmmintrin.h>
 
@@ -10,6 +11,7 @@
 #include <barrier>
 #include <cfenv>
 #include <functional>
+#include <iostream>
 #include <semaphore>
 #include <thread>
 
@@ -126,6 +128,19 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
   // A thread is still counted for a moment after it was joined.
   for (int wait = 0; wait < 1000 && thread_count() > threads; wait++) usleep(10'000);
   EXPECT_LE(thread_count(), threads);
+}
+
+// With fewer threads or at a lower level the pictures are the same, and only come later.
+TEST(process, starts_with_every_processor_and_at_its_own_level) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // which starts a new process
+  const auto speed = [](int threads, int level) {
+    return "threads: " + std::to_string(threads) + ", level: " + std::to_string(level) + ".";
+  };
+  cpu_set_t usable;
+  ASSERT_EQ(sched_getaffinity(0, sizeof usable, &usable), 0);
+  const int own_level = ruk_classify(ruk_features_of(platform::processor)).cpu;
+  EXPECT_EXIT((std::cerr << speed(platform::worker_count() + 1, ruk_dispatch_index), std::_Exit(0)),
+              testing::ExitedWithCode(0), speed(CPU_COUNT(&usable), own_level));
 }
 
 // A host that has composed once, and never ends its context.
