@@ -52,6 +52,26 @@ TEST_P(any_target, serves_four_threads_as_it_serves_one) {
   EXPECT_GT(take_host_lines().size(), 12u);
 }
 
+TEST_P(any_target, takes_less_than_256_kb_of_the_stack_of_its_caller) {
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+  GTEST_SKIP() << "A sanitizer takes more.";
+#endif
+  platform::set_worker_count(0);  // the caller runs all loops itself
+  std::vector<char> stack(8 << 20);
+  pthread_attr_t on_stack;
+  pthread_attr_init(&on_stack);
+  pthread_attr_setstack(&on_stack, stack.data(), stack.size());
+  const auto call = [](void*) -> void* {
+    outputs_of(GetParam(), small_burst_for(GetParam()));
+    return nullptr;
+  };
+  pthread_t caller;
+  ASSERT_EQ(pthread_create(&caller, &on_stack, call, nullptr), 0);
+  pthread_join(caller, nullptr);
+  const auto deepest = std::ranges::find_if(stack, [](char byte) { return byte != 0; });
+  EXPECT_LT(stack.end() - deepest, 256 << 10);
+}
+
 // What the heap has given out, in bytes.
 size_t heap_in_use() {
   const struct mallinfo2 heap = mallinfo2();
