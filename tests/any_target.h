@@ -88,8 +88,10 @@ class any_host {
   }
 
   // Of a call that must succeed.
-  outputs outputs_of(night_call call) {
+  outputs outputs_of(const night_call& drawn) {
+    night_call call = drawn;
     EXPECT_EQ(compose(call), QZ_LX_ERR_NONE);
+    EXPECT_TRUE(call.input_pvs == drawn.input_pvs) << "post-views are only read";
     return {call.output, call.output_pv};
   }
 
