@@ -32,7 +32,7 @@ class dumps : public testing::Test {
     std::filesystem::create_directory(folder);
     const std::string source = parent.file("source"), comma = parent.file("comma");
     std::ofstream(source) << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\nEND LC_NUMERIC";
-    std::system(("localedef -c -i " + source + " " + comma + " 2>/dev/null").c_str());
+    std::system(("localedef -c -i '" + source + "' '" + comma + "' 2>/dev/null").c_str());
     setenv("LOCPATH", parent.file("").c_str(), 1);
     std::setlocale(LC_NUMERIC, "comma");
   }

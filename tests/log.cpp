@@ -87,8 +87,8 @@ TEST_F(log, keeps_its_file_from_the_children_of_the_host_and_closes_it) {
   std::strcpy(config.filename, folder.file("lx.log").c_str());
   ASSERT_EQ(qz_lx_log_init(QZ_LX_LOG_DEST_FILE, config), 0);
   const auto is_open_in = [&](std::string process) {
-    const std::string search = "ls -l /proc/" + process + "/fd | grep -q ";
-    return std::system((search + config.filename).c_str()) == 0;
+    const std::string search = "ls -l /proc/" + process + "/fd | grep -q '";
+    return std::system((search + config.filename + "'").c_str()) == 0;
   };
   EXPECT_TRUE(is_open_in("$PPID") && !is_open_in("self"));
   qz_lx_log_uninit();
