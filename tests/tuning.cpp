@@ -96,7 +96,7 @@ TEST_F(tuning, refuses_other_data) {
                   "(4)."}));
 }
 
-TEST_F(tuning, warns_of_a_wrong_checksum) {
+TEST_F(tuning, warns_only_of_a_wrong_checksum) {
   blob_builder blob;
   blob.add(708, "abcd");
   blob.put(20, 5);
@@ -108,6 +108,12 @@ TEST_F(tuning, warns_of_a_wrong_checksum) {
   const uint32_t sum = 1112820559u + 36 + 5 + 12 + (708u << 16 | 6) + 0x64636261u;
   EXPECT_EQ(warning[0], "info [:validate_binary_data:] Checksums don't match (calculated " +
                             std::to_string(sum >> 1) + ", header 5).");
+
+  blob_builder sound;
+  sound.add(708, "ab");
+  sound.put(20, 1112820559u + 34 + 10 + (708u << 16 | 6));  // the sum of all other whole words
+  EXPECT_EQ(find(sound), "ab");
+  EXPECT_EQ(take_host_lines(), lines{});
 }
 
 class tuned_target : public testing::TestWithParam<target> {};
