@@ -13,36 +13,57 @@ struct pixel_words {
 
 #ifdef __AVX2__
 
-// 256 bytes. A shuffle looks into 16 of them and gives 0 for a negative index. So with an index
-// that drops by 16 from slice to slice, all slices up to its own answer: each holds how it differs
-// from the one before, and the answers add up to the entry.
-class byte_table {
+// 256 entries of `Count` bytes. A shuffle looks into 16 bytes and gives 0 for a negative index. So
+// with an index that drops by 16 from slice to slice, all slices up to its own answer: each holds
+// how it differs from the one before, and the answers add up to the entry.
+template <int Count>
+class sliced_table {
  public:
-  // Takes the byte that begins at bit `shift` of each entry.
-  template <class Entry>
-  void assign(const Entry* entries, int shift = 0) {
+  struct entry {
+    bytes of[Count];
+  };
+
+  // Byte k of each entry becomes the one that begins at bit `shift` of a given one.
+  template <class Given>
+  void assign(int k, const Given* given, int shift = 0) {
     uint8_t differences[256];
     for (int i = 0; i < 256; i++) {
-      differences[i] = uint8_t((entries[i] ^ (i % 128 < 16 ? 0 : entries[i - 16])) >> shift);
+      differences[i] = uint8_t((given[i] ^ (i % 128 < 16 ? 0 : given[i - 16])) >> shift);
     }
     for (int i = 0; i < 16; i++) {
-      slices[i] = bytes(_mm256_broadcastsi128_si256(load<__m128i>(differences + 16 * i)));
+      slices[i].of[k] = bytes(_mm256_broadcastsi128_si256(load<__m128i>(differences + 16 * i)));
     }
   }
 
-  LX_INLINE bytes operator[](bytes index) const {
-    bytes lower = {}, upper = {};  // the answers of the two halves of the table
+  LX_INLINE entry operator[](bytes index) const {
+    entry lower = {}, upper = {};  // the answers of the two halves of the table
     bytes rest = index & 127;
 #pragma GCC unroll 2
     for (int i = 0; i < 8; i++, rest -= 16) {
-      lower ^= bytes(_mm256_shuffle_epi8(raw(slices[i]), raw(rest)));
-      upper ^= bytes(_mm256_shuffle_epi8(raw(slices[8 + i]), raw(rest)));
+      for (int k = 0; k < Count; k++) {
+        lower.of[k] ^= bytes(_mm256_shuffle_epi8(raw(slices[i].of[k]), raw(rest)));
+        upper.of[k] ^= bytes(_mm256_shuffle_epi8(raw(slices[8 + i].of[k]), raw(rest)));
+      }
     }
-    return bytes(_mm256_blendv_epi8(raw(lower), raw(upper), raw(index)));
+    for (int k = 0; k < Count; k++) {
+      lower.of[k] = bytes(_mm256_blendv_epi8(raw(lower.of[k]), raw(upper.of[k]), raw(index)));
+    }
+    return lower;
   }
 
  private:
-  bytes slices[16];
+  entry slices[16];
+};
+
+// 256 bytes.
+class byte_table {
+ public:
+  void assign(const uint8_t* given) { entries.assign(0, given); }
+
+  LX_INLINE bytes operator[](bytes index) const { return entries[index].of[0]; }
+
+ private:
+  sliced_table<1> entries;
 };
 
 LX_INLINE pixel_words joined(bytes low_bytes, bytes high_bytes) {
@@ -53,36 +74,37 @@ LX_INLINE pixel_words joined(bytes low_bytes, bytes high_bytes) {
 // 256 words.
 class word_table {
  public:
-  void assign(const uint16_t* entries) {
-    low_bytes.assign(entries);
-    high_bytes.assign(entries, 8);
+  void assign(const uint16_t* given) {
+    entries.assign(0, given);
+    entries.assign(1, given, 8);
   }
 
   LX_INLINE pixel_words operator[](bytes index) const {
-    return joined(low_bytes[index], high_bytes[index]);
+    const auto [low_bytes, high_bytes] = entries[index].of;
+    return joined(low_bytes, high_bytes);
   }
 
  private:
-  byte_table low_bytes, high_bytes;
+  sliced_table<2> entries;
 };
 
 // 768 bytes.
 class long_table {
  public:
-  void assign(const uint8_t* entries) {
-    for (int i = 0; i < 3; i++) thirds[i].assign(entries + 256 * i);
+  void assign(const uint8_t* given) {
+    for (int k = 0; k < 3; k++) thirds.assign(k, given + 256 * k);
   }
 
   LX_INLINE bytes operator[](pixel_words index) const {
     const auto [even, odd] = index.of_parity;
     const bytes within = bytes((even & 0xff) | odd << 8);
     const bytes third = bytes(even >> 8 | (odd & 0x300));
-    const bytes lower = third == 0 ? thirds[0][within] : thirds[1][within];
-    return third == 2 ? thirds[2][within] : lower;
+    const auto [first, second, last] = thirds[within].of;
+    return third == 0 ? first : third == 1 ? second : last;
   }
 
  private:
-  byte_table thirds[3];
+  sliced_table<3> thirds;
 };
 
 #else
