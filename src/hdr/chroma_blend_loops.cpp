@@ -75,9 +75,9 @@ class chroma_blend {
     }
   }
 
-  // The colour of `rgb` at another luminance. Both are what the lumas say: a strong colour has more
-  // light than that, and measured by it would turn dark. What is nearly black has no colour, and
-  // becomes grey.
+  // The colour of `rgb` at another luminance. Both are those of lumas: measured by its own light,
+  // which is more than its luma says, a strong colour would turn dark. What is nearly black has no
+  // colour, and becomes grey.
   LX_INLINE linear_rgb with_luminance(const reals (&rgb)[3], reals present, reals wanted) const {
     const reals own = rgb[0] * 0.2126f + rgb[1] * 0.7152f + rgb[2] * 0.0722f;  // BT.709
     const longs is_grey = {own.low <= job.black, own.high <= job.black};
