@@ -14,18 +14,18 @@ std::vector<uint8_t> filtered(const qz_lx_guided_filter_params& params, plane<co
   return samples_of(dst);
 }
 
-std::vector<uint8_t> plainly_filtered(const qz_lx_guided_filter_params& params,
-                                      plane<const uint8_t> src) {
-  const owned_plane<uint8_t> dst(src.size());
+reals plainly_filtered(const qz_lx_guided_filter_params& params, plane<const uint8_t> src) {
+  const reals dst(src.size());
   const tile_grid grid = {src.size(), {448, 448}};
   for (int i = 0; i < grid.count(); i++) {
-    const words tile = bordered(src, at_least(grid[i], 2 << params.scale_shift), params.margin());
-    copy_window(plain_guided_filter(params, tile), {0, 0}, dst.region(grid[i]));
+    const ruk_rect enough = in_multiples(grid[i], 2 << params.scale_shift);
+    const reals made = plain_guided_filter(params, bordered(src, enough, params.margin()));
+    copy_top_left(made, dst.region(grid[i]));
   }
-  return samples_of(dst);
+  return dst;
 }
 
-TEST(guided_filter, equals_the_chain_of_kit_calls) {
+TEST(guided_filter, equals_its_formula) {
   const struct {
     ruk_size size;
     qz_lx_guided_filter_params params;
@@ -34,7 +34,7 @@ TEST(guided_filter, equals_the_chain_of_kit_calls) {
       {{35, 519}, {1, 1, 7}},
       {{450, 33}, {1, 2, 655}},  // the last tile is too narrow to be enlarged
       {{91, 70}, {3, 5, 65}},
-      {{67, 45}, {0, 2, 1}},  // 0 / 0 where it is flat
+      {{67, 45}, {0, 2, 1}},
       {{67, 45}, {0, 0, 30}},
       {{130, 41}, {.radius = 10, .epsilon = 900, .smooth_coefficients = 1}},
       {{77, 66}, {.scale_shift = 1, .radius = 2, .epsilon = 40, .smooth_coefficients = 1}},
@@ -43,9 +43,9 @@ TEST(guided_filter, equals_the_chain_of_kit_calls) {
   dice roll;
   for (const auto& [size, params] : cases) {
     const test_plane src = varied_plane(roll, size.width, size.height);
-    with_both_builds([&, &params = params] {
-      EXPECT_TRUE(filtered(params, src) == plainly_filtered(params, src)) << src.width;
-    });
+    const auto result =
+        same_with_both_builds([&, &params = params] { return filtered(params, src); });
+    EXPECT_LT(furthest(result, plainly_filtered(params, src)), 0.6) << size.width;
   }
   const test_plane src = varied_plane(roll, 1000, 20);
   is_the_same_for_any_workers([&] { return filtered({1, 1, 50, true, 0, 8, 2}, src); });

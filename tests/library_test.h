@@ -87,6 +87,14 @@ void is_the_same_for_any_workers(Make make) {
   platform::set_worker_count(usual);
 }
 
+// What make() returns, which must be the same with both builds of the pixel loops.
+template <class Make>
+auto same_with_both_builds(Make make) {
+  const auto usual = make();
+  with_both_builds([&] { EXPECT_TRUE(make() == usual); });
+  return usual;
+}
+
 // The configuration of a log whose dumps, up to a level, go into the folder.
 inline qz_lx_log_config dumping_into(const test_folder& folder, int level) {
   qz_lx_log_config config = {.log_frame_level = level};

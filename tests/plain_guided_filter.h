@@ -1,106 +1,116 @@
-// The guided filter as a chain of the kit's functions over whole planes of 16 bits.
+// The guided filter in real numbers, over whole planes.
 #pragma once
+
+#include <cmath>
+#include <numeric>
 
 #include "library_test.h"
 #include "ull/guided_filter_params.h"
 #include "util/owned_plane.h"
-#include "util/resize_plane.h"
 #include "util/tiles.h"
 
-// Samples of 16 bits, signed or not as the function asks that they are handed to.
-struct words : plane<uint16_t> {
-  explicit words(ruk_size size) : memory(std::make_shared<owned_plane<uint16_t>>(size)) {
+// A plane of real numbers, which its copies and views share.
+struct reals : plane<float> {
+  explicit reals(ruk_size size) : memory(std::make_shared<owned_plane<float>>(size)) {
     plane::operator=(*memory);
-    fill_plane<uint16_t>(*this, 0);
   }
 
-  // A view of the same samples.
-  words shrunk(int d) const {
-    words view = *this;
-    view.plane::operator=(qz_lx_roi_shrink<uint16_t>(*this, d));
+  // Without `d` samples on every side, or with those around it.
+  reals shrunk(int d) const {
+    reals view = *this;
+    view.plane::operator=(qz_lx_roi_shrink<float>(*this, d));
     return view;
   }
 
-  struct pointer {
-    void* address;
-    template <class T>
-    operator T*() const {
-      return static_cast<T*>(address);
-    }
-  };
-  pointer first() const { return {data}; }
-
  private:
-  std::shared_ptr<owned_plane<uint16_t>> memory;
+  std::shared_ptr<owned_plane<float>> memory;
 };
 
-// The results of the kit's functions of one and of two planes.
-template <class Function, class... Rest>
-words kit(const Function& function, words a, Rest... rest) {
-  const words to(a.size());
-  EXPECT_GE(function(a.first(), a.step, to.first(), to.step, to.size(), rest...), 0);
-  return to;
+template <class Rule>
+reals drawn(ruk_size size, const Rule& rule) {
+  const reals made(size);
+  generate_plane(made, rule);
+  return made;
 }
 
-template <class Function>
-words kit(const Function& function, words a, words b, int scale) {
-  const words to(a.size());
-  EXPECT_GE(function(a.first(), a.step, b.first(), b.step, to.first(), to.step, to.size(), scale),
-            0);
-  return to;
+// rule(a sample of each plane)
+template <class Rule, class... Others>
+reals combined(const Rule& rule, reals a, Others... others) {
+  return drawn(a.size(), [&](int x, int y) { return rule(a[y][x], others[y][x]...); });
 }
 
-template <class Function>
-words kit_with_constant(const Function& function, words a, uint16_t value, int scale) {
-  const words to(a.size());
-  EXPECT_GE(function(a.first(), a.step, value, to.first(), to.step, to.size(), scale), 0);
-  return to;
-}
-
-// The result is smaller by `radius` on every side.
-template <class Filter>
-words box(const Filter& filter, words from, int radius) {
-  const ruk_size mask = {2 * radius + 1, 2 * radius + 1};
-  int size;
-  ruk_filter_box_border_get_buffer_size(from.size(), mask, ruk_16u, 1, &size);
-  return kit(filter, from.shrunk(radius), mask, ruk_border_in_mem, nullptr,
-             new_array<uint8_t>(size).get());
-}
-
-inline words resized(words from, ruk_size size, ruk_interpolation interpolation) {
-  const words to(size);
-  EXPECT_EQ(qz_lx_resize_plane_16u(from, to, interpolation, ruk_border_in_mem), 0);
-  return to;
-}
+inline reals squares_of(reals a) { return combined(std::multiplies(), a, a); }
 
 // A tile that has its border around it.
-inline words bordered(plane<const uint8_t> image, ruk_rect tile, int border) {
-  const words copy(tile_border{border}.around(size_of(tile)));
-  qz_lx_get_convert_roi<const uint8_t, uint16_t>(image, tile, {border}, copy);
+inline reals bordered(plane<const uint8_t> image, ruk_rect tile, int border) {
+  const reals copy(tile_border{border}.around(size_of(tile)));
+  copy_window(image, {tile.x - border, tile.y - border}, plane<float>(copy));
   return copy.shrunk(border);
 }
 
-inline words plain_guided_filter(const qz_lx_guided_filter_params& params, words in) {
-  const int shift = params.scale_shift, radius = params.radius;
-  const int margin = 2 * radius + (shift != 0);
-  const auto mean_of = [&](words from) { return box(ruk_filter_box_border_16u_c1, from, radius); };
-  const ruk_size low = {(in.width >> shift) + 2 * margin, (in.height >> shift) + 2 * margin};
-  const words guide = resized(in.shrunk(-(margin << shift)), low, ruk_interp_nearest);
-  const words mean = mean_of(guide);
-  const words half_variance = kit(ruk_sub_16u_c1_sfs, kit(ruk_sqr_16u_c1_sfs, mean, 0),
-                                  mean_of(kit(ruk_sqr_16u_c1_sfs, guide, 0)), 1);
-  const words divisor =
-      kit_with_constant(ruk_add_c_16u_c1_sfs, half_variance, params.epsilon >> 1, 0);
-  const words a = kit(ruk_div_16u_c1_sfs, divisor, half_variance, -15);
-  const words b = kit(ruk_sub_16u_c1_sfs, kit(ruk_mul_16u_c1_sfs, a, mean, 15), mean, 0);
-  const auto for_each_pixel = [&](words coefficient) {
-    const words used =
-        params.smooth_coefficients ? mean_of(coefficient) : coefficient.shrunk(radius);
-    return shift == 0 ? used : resized(used.shrunk(1), in.size(), ruk_interp_linear);
+// As much of a tile's result as the tile has.
+inline void copy_top_left(reals made, plane<float> tile) {
+  copy_plane(made.region(0, 0, tile.width, tile.height), tile);
+}
+
+inline float mean_of(plane<float> part) {
+  double sum = 0;
+  for (float sample : samples_of(part)) sum += sample;
+  return sum / (part.width * part.height);
+}
+
+// Of the cells of `side` x `side` samples.
+inline reals cell_means(reals a, int side) {
+  const auto mean = [=](int x, int y) { return mean_of(a.region(x * side, y * side, side, side)); };
+  return drawn({a.width / side, a.height / side}, mean);
+}
+
+// Of the windows that reach `radius` samples beyond their centre and lie within the plane.
+inline reals box_means(reals a, int radius) {
+  const int side = 2 * radius + 1;
+  const auto mean = [=](int x, int y) { return mean_of(a.region(x, y, side, side)); };
+  return drawn({a.width - 2 * radius, a.height - 2 * radius}, mean);
+}
+
+// Linearly, from samples in the centres of cells. Another one lies around them.
+inline reals enlarged(reals a, int side) {
+  return drawn({a.width * side, a.height * side}, [=](int x, int y) {
+    const float column = (x + 0.5f) / side - 0.5f, row = (y + 0.5f) / side - 0.5f;
+    const int left = std::floor(column), top = std::floor(row);
+    const float* const above = a[top] + left;
+    const float* const below = a[top + 1] + left;
+    return std::lerp(std::lerp(above[0], above[1], column - left),
+                     std::lerp(below[0], below[1], column - left), row - top);
+  });
+}
+
+inline reals plain_guided_filter(const qz_lx_guided_filter_params& params, reals in) {
+  const int side = 1 << params.scale_shift, radius = params.radius;
+  const reals guide = in.shrunk(-params.margin());
+  const reals mean = box_means(cell_means(guide, side), radius);
+  const reals mean_square = box_means(cell_means(squares_of(guide), side), radius);
+  const auto slope = [&](float mean, float mean_square) {
+    const float variance = std::max(mean_square - mean * mean, 0.0f);
+    return variance / std::max(variance + params.epsilon, 1.0f);
   };
-  const words product = kit(ruk_mul_16u_c1_sfs, for_each_pixel(a), in, 15);
-  return kit(ruk_threshold_gt_val_16u_c1, kit(ruk_add_16u_c1_sfs, product, for_each_pixel(b), 0),
-             255, 255);
+  const reals a = combined(slope, mean, mean_square);
+  const reals b = combined([](float mean, float a) { return mean * (1 - a); }, mean, a);
+  const auto for_each_pixel = [&](reals coefficient) {
+    const reals used =
+        params.smooth_coefficients ? box_means(coefficient, radius) : coefficient.shrunk(radius);
+    return side == 1 ? used : enlarged(used.shrunk(1), side);
+  };
+  return combined([](float in, float a, float b) { return a * in + b; }, in, for_each_pixel(a),
+                  for_each_pixel(b));
+}
+
+// By how much samples are off a plain result, at most.
+inline float furthest(const std::vector<uint8_t>& samples, reals expected) {
+  const auto apart = [](uint8_t a, float b) { return std::abs(a - b); };
+  const std::vector plain = samples_of<float>(expected);
+  return std::transform_reduce(
+      samples.begin(), samples.end(), plain.begin(), 0.0f,
+      [](float a, float b) { return std::max(a, b); }, apart);
 }
 
 // Slopes, edges, black and white, with noise from none to strong.

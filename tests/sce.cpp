@@ -32,91 +32,85 @@ picture enhanced(const settings& given, const picture& src) {
   return dst;
 }
 
-// The lifted background and its gain.
-std::pair<words, words> plain_contrast(const settings& s, words background) {
-  const int n = int(256 * s.gce_y_high);
-  const double p = s.gce_p;
-  alignas(64) float x[257], ramp[257];
-  int32_t levels[257], values[257];
-  ruk_vector_slope_32s(levels, 257, 0, 1);
-  ruk_vector_slope_32s(values, 257, 0, 1);
-  ruk_vector_slope_32f(x, 257, 0, 1);
-  ruk_vector_slope_32f(ramp, 257, 0, 1);
-  ruk_mul_c_32f(x, 1.0f / 255, x, n);
-  ruk_add_c_32f(x, s.gce_p, x, n);
-  ruk_ln_32f(x, x, n);
-  ruk_sub_c_32f(x, std::log(p), x, n);
-  ruk_div_c_32f(x, std::log(double(s.gce_p + s.gce_y_high)) - std::log(p), x, n);
-  ruk_mul_c_32f(x, 255 * s.gce_y_high, x, n);
-  ruk_convert_32f32s_sfs(x, values, n, ruk_round_nearest_away, 0);
-  const words lifted = kit(ruk_lut_16u_c1, background, values, levels, 257);
-  ruk_div_32f(ramp, x, x, 257);
-  ruk_convert_32f32s_sfs(x, values, 257, ruk_round_nearest_away, -12);
-  values[0] = 32767;
-  return {lifted, kit(ruk_lut_16u_c1, background, values, levels, 257)};
+// What becomes of a level of the global background.
+float plainly_lifted(const settings& s, float level) {
+  const float high = s.gce_y_high, p = s.gce_p;
+  if (level >= int(256 * high)) return level;
+  return 255 * high * std::log1p(level / (255 * p)) / std::log1p(high / p);
 }
 
-words decimated(words tile, int factor, int margin) {
-  const words around = tile.shrunk(-factor * margin);
-  return resized(around, {around.width / factor, around.height / factor}, ruk_interp_nearest);
+// A sample for each cell, `margin` cells around the plane included.
+reals decimated(reals a, int side, int margin) {
+  const reals around = a.shrunk(-side * margin);
+  return drawn({around.width / side, around.height / side},
+               [=](int x, int y) { return around[y * side + side / 2][x * side + side / 2]; });
 }
 
-words plain_middle_gain(const settings& s, words lifted) {
-  const int b = s.mde_erosion, h = s.highlights_thr;
-  const words low = decimated(lifted, s.mde_downscale, s.mde_box_radius + b + 1);
-  words mask = kit(ruk_threshold_lt_val_gt_val_16u_c1, low, h, 1, h, 0);
-  mask = kit(ruk_threshold_gt_val_16u_c1, mask, h - 1, 1);
-  mask =
-      kit(ruk_filter_min_16u_c1, mask.shrunk(b), ruk_size{2 * b + 1, 2 * b + 1}, ruk_point{b, b});
-  const words level = low.shrunk(b);
-  words gain = kit(ruk_mul_16u_c1_sfs, level, kit(ruk_abs_diff_c_16u_c1, level, 255), 1);
-  gain = kit_with_constant(ruk_add_c_16u_c1_sfs, kit(ruk_mul_16u_c1_sfs, gain, mask, 0), 8192, 0);
-  gain = box(ruk_filter_box_border_16u_c1, gain, s.mde_box_radius);
-  return resized(gain.shrunk(1), lifted.size(), ruk_interp_linear);
+reals plain_middle_gain(const settings& s, reals lifted) {
+  const int erosion = s.mde_erosion, side = 2 * erosion + 1;
+  const reals levels = decimated(lifted, s.mde_downscale, s.mde_box_radius + erosion + 1);
+  const auto gain = [&](int x, int y) {
+    const plane<float> around = levels.region(x, y, side, side);
+    const float level = around[erosion][erosion];
+    const bool is_near_highlight = std::ranges::max(samples_of(around)) > s.highlights_thr;
+    return is_near_highlight ? 1 : 1 + level * (255 - level) / 16384;
+  };
+  const reals gains = drawn({levels.width - 2 * erosion, levels.height - 2 * erosion}, gain);
+  return enlarged(box_means(gains, s.mde_box_radius).shrunk(1), s.mde_downscale);
 }
 
-words plain_detail_gain(const settings& s, words details) {
-  const int r = s.de_radius;
-  const words low = decimated(details, s.de_downscale, r + 1);
-  const words k = kit(ruk_sqr_16s_c1_sfs, box(ruk_filter_box_border_16s_c1, low, r), 0);
-  words v = box(ruk_filter_box_border_16u_c1, kit(ruk_sqr_16s_c1_sfs, low, 0), r);
-  ruk_abs_diff_16u_c1(v.data, v.step, k.data, k.step, v.data, v.step, v.size());
-  v = kit(ruk_threshold_gt_16u_c1, v, std::lround(s.de_thr_high * s.de_thr_high));
-  v = kit_with_constant(ruk_mul_c_16u_c1_sfs, kit(ruk_sqrt_16u_c1_sfs, v, -12),
-                        int32_t(s.de_max_gain / s.de_thr_high * 16384), 13);
-  return resized(v.shrunk(1), details.size(), ruk_interp_linear);
+reals plain_detail_gain(const settings& s, reals details, reals lift) {
+  const int side = s.de_downscale, radius = s.de_radius;
+  const reals around = details.shrunk(-side * (radius + 1));
+  const reals lifts = decimated(lift, side, radius + 1);
+  const reals mean = combined(std::multiplies(), cell_means(around, side), lifts);
+  const reals mean_square =
+      combined(std::multiplies(), cell_means(squares_of(around), side), squares_of(lifts));
+  const auto gain = [&](float mean, float mean_square) {
+    const float deviation = std::sqrt(std::max(mean_square - mean * mean, 0.0f));
+    return std::min(deviation / s.de_thr_high, 1.0f) * s.de_max_gain;
+  };
+  const reals gains = combined(gain, box_means(mean, radius), box_means(mean_square, radius));
+  return enlarged(gains.shrunk(1), side);
 }
 
-words plus_details(words base, words details, words gain) {
-  const words sum = kit(ruk_add_16s_c1_sfs, base, kit(ruk_mul_16s_c1_sfs, details, gain, 13), 0);
-  return kit(ruk_threshold_lt_val_gt_val_16s_c1, sum, 0, 0, 255, 255);
+reals plus_details(reals base, reals details, reals gain) {
+  const auto sum = [](float base, float details, float gain) {
+    return std::clamp(base + details * gain, 0.0f, 255.0f);
+  };
+  return combined(sum, base, details, gain);
 }
 
 // The plane that each step makes, by the name of its dump.
-std::map<std::string, words> plain_tile(const settings& s, plane<const uint8_t> luma,
+std::map<std::string, reals> plain_tile(const settings& s, plane<const uint8_t> luma,
                                         ruk_rect tile) {
   const qz_lx_guided_filter_params fine = {s.local_scale, s.local_radius, s.local_epsilon};
   const qz_lx_guided_filter_params coarse = {s.global_scale, s.global_radius, s.global_epsilon};
   const int m = std::max(s.mde_downscale * (s.mde_box_radius + s.mde_erosion + 1),
                          s.de_downscale * (s.de_radius + 1));
-  const words source = bordered(luma, tile, fine.margin() + coarse.margin() + m).shrunk(-m);
-  const words local =
+  const reals source = bordered(luma, tile, fine.margin() + coarse.margin() + m).shrunk(-m);
+  const reals local =
       plain_guided_filter(fine, source.shrunk(-coarse.margin())).shrunk(coarse.margin());
-  const words global = plain_guided_filter(coarse, local);
-  const words global_details = kit(ruk_sub_16s_c1_sfs, global, local, 0);
-  const words local_details = kit(ruk_sub_16s_c1_sfs, local, source, 0);
-  const auto [lifted, gain] = plain_contrast(s, global);
-  const words middle_gain = plain_middle_gain(s, lifted.shrunk(m));
-  const words first_level = plus_details(
-      lifted.shrunk(m), kit(ruk_mul_16s_c1_sfs, global_details, gain, 12).shrunk(m), middle_gain);
-  const words details = kit(ruk_mul_16s_c1_sfs, local_details, gain, 12).shrunk(m);
-  const words detail_gain = plain_detail_gain(s, details);
+  const reals global = plain_guided_filter(coarse, local);
+  const reals global_details = combined(std::minus(), local, global).shrunk(m);
+  const reals local_details = combined(std::minus(), source, local).shrunk(m);
+  const reals lifted = combined([&](float level) { return plainly_lifted(s, level); }, global);
+  const auto lift_of = [&](float level) {
+    const float least = std::max(level, 0.125f);
+    return plainly_lifted(s, least) / least;
+  };
+  const reals lift = combined(lift_of, global).shrunk(m);
+  const reals middle_gain = plain_middle_gain(s, lifted.shrunk(m));
+  const reals first_level = plus_details(
+      lifted.shrunk(m), combined(std::multiplies(), global_details, lift), middle_gain);
+  const reals details = combined(std::multiplies(), local_details, lift);
+  const reals detail_gain = plain_detail_gain(s, local_details, lift);
   return {{"local-background", local.shrunk(m)},
-          {"local-details", local_details.shrunk(m)},
-          {"global-details", global_details.shrunk(m)},
+          {"local-details", local_details},
+          {"global-details", global_details},
           {"global-background", global.shrunk(m)},
           {"global-background-gce", lifted.shrunk(m)},
-          {"gce-gain", gain.shrunk(m)},
+          {"gce-gain", lift},
           {"middle-details-gain", middle_gain},
           {"first-level-recon", first_level},
           {"local-details-gce", details},
@@ -124,8 +118,19 @@ std::map<std::string, words> plain_tile(const settings& s, plane<const uint8_t> 
           {"output", plus_details(first_level, details, detail_gain)}};
 }
 
-void plain_chroma(const settings& s, plane<const uint8_t> src, const picture& before,
-                  const picture& after, plane<uint8_t> dst) {
+reals plain_luma(const settings& s, plane<const uint8_t> src, ruk_size tile) {
+  const reals dst(src.size());
+  const tile_grid grid = {src.size(), tile};
+  for (int i = 0; i < grid.count(); i++) {
+    const ruk_rect enough = in_multiples(grid[i], 2 * std::max(s.mde_downscale, s.de_downscale));
+    copy_top_left(plain_tile(s, src, enough).at("output"), dst.region(grid[i]));
+  }
+  return dst;
+}
+
+std::vector<uint8_t> plain_chroma(const settings& s, plane<const uint8_t> src,
+                                  const picture& before, const picture& after) {
+  const owned_plane<uint8_t> dst(src.size());
   copy_plane(src, dst);
   if (s.chroma_denoise) qz_lx_guided_filter({0, s.chroma_radius, s.chroma_epsilon}, src, dst);
   const int a = int(4096 * s.chroma_sat), b = int(4096 * ((1 - s.chroma_sat) / s.chroma_sat));
@@ -137,19 +142,7 @@ void plain_chroma(const settings& s, plane<const uint8_t> src, const picture& be
       dst[y][x] = std::clamp(std::rint((dst[y][x] - 128) * gain / 4096), -128.0, 127.0) + 128;
     }
   }
-}
-
-picture plainly_enhanced(const settings& s, const picture& src, ruk_size tile) {
-  dice roll;
-  picture dst(roll, src.y.width, src.y.height);
-  const tile_grid grid = {src.y.size(), tile};
-  for (int i = 0; i < grid.count(); i++) {
-    const ruk_rect enough = at_least(grid[i], 2 * std::max(s.mde_downscale, s.de_downscale));
-    copy_window(plain_tile(s, src.y, enough).at("output"), {0, 0}, dst.y.region(grid[i]));
-  }
-  plain_chroma(s, src.u, src, dst, dst.u);
-  plain_chroma(s, src.v, src, dst, dst.v);
-  return dst;
+  return samples_of(dst);
 }
 
 // With small margins, of which that of the local details is the wider.
@@ -160,10 +153,10 @@ constexpr settings other = {.local_scale = 0,
                             .global_epsilon = 900,
                             .gce_y_high = 0.6f,
                             .highlights_thr = 150,
-                            .mde_downscale = 3,
+                            .mde_downscale = 4,
                             .mde_box_radius = 2,
                             .mde_erosion = 0,
-                            .de_downscale = 4,
+                            .de_downscale = 8,
                             .de_radius = 3,
                             .de_thr_high = 15.9f,
                             .de_max_gain = 1.7f,
@@ -171,7 +164,7 @@ constexpr settings other = {.local_scale = 0,
                             .chroma_sat = 1.2f,
                             .roi_ratio = 3};
 
-TEST(sce, equals_the_chain_of_kit_calls) {
+TEST(sce, equals_its_formula) {
   const struct {
     ruk_size size, tile;
     settings given;
@@ -186,11 +179,12 @@ TEST(sce, equals_the_chain_of_kit_calls) {
     const picture src(roll, it.size.width, it.size.height);
     settings used = it.given;
     if (qz_lx_sce_is_scene_dark(src.y)) used.gce_p = 0.1f;
-    with_both_builds([&] {
-      EXPECT_TRUE(enhanced(it.given, src).samples() ==
-                  plainly_enhanced(used, src, it.tile).samples())
-          << it.size.width;
-    });
+    same_with_both_builds([&] { return enhanced(it.given, src).samples(); });
+    const picture result = enhanced(it.given, src);
+    const float off = furthest(samples_of(result.y), plain_luma(used, src.y, it.tile));
+    EXPECT_LT(off, 1) << it.size.width;
+    EXPECT_EQ(plain_chroma(used, src.u, src, result), samples_of(result.u));
+    EXPECT_EQ(plain_chroma(used, src.v, src, result), samples_of(result.v));
   }
   const picture src(roll, 131, 101);
   is_the_same_for_any_workers([&] { return enhanced(other, src).samples(); });
@@ -199,10 +193,10 @@ TEST(sce, equals_the_chain_of_kit_calls) {
 TEST(sce, lifts_shadows_and_more_so_in_the_dark) {
   const tone_curve curve = *global_contrast_enhancement({});
   for (auto [level, lifted] : {std::pair{1, 2}, {10, 20}, {64, 101}, {128, 163}, {229, 229}}) {
-    EXPECT_EQ(curve.of[level].lifted, lifted);
+    EXPECT_EQ(std::lrint(curve.of[in_eighths(uint8_t(level))].lifted / 8.0), lifted);
   }
-  EXPECT_EQ(curve.of[128].gain, 5209);
-  EXPECT_EQ(curve.of[230].gain, 4096);
+  EXPECT_EQ(curve.of[8 * 128].gain, 5209);
+  EXPECT_EQ(curve.of[8 * 230].gain, 4096);
 
   // Uniform pictures stay uniform, to the last narrow tile.
   dice roll;
@@ -214,23 +208,33 @@ TEST(sce, lifts_shadows_and_more_so_in_the_dark) {
   }
 }
 
+TEST(sce, shows_thin_lines_alike_wherever_they_stand) {
+  dice roll;
+  const picture src(roll, 512, 128);
+  const auto is_alike = [](int a, int b) { return std::abs(a - b) <= 1; };
+  std::vector<uint8_t> first;
+  for (int pan = 0; pan < 8; pan++) {
+    generate_plane(src.y, [=](int x, int) { return (x + pan) % 50 < 2 ? 56 : 40; });
+    const std::vector shown = samples_of(enhanced({}, src).y.region(128 - pan, 32, 256, 64));
+    if (pan == 0) first = shown;
+    EXPECT_TRUE(std::ranges::equal(shown, first, is_alike)) << pan;
+  }
+}
+
 TEST(sce, dumps_the_steps_of_a_tile) {
   const test_folder folder;
   const test_log log(dumping_into(folder, 2));
   dice roll;
-  const picture src(roll, 70, 40);
+  const picture src(roll, 80, 48);
   enhanced({.roi_ratio = 1}, src);
-  for (const auto& [name, step] : plain_tile({}, src.y, {0, 0, 70, 40})) {
-    const owned_plane<uint8_t> shown(step.size());
-    const auto scale = [&, &step = step](const auto& function) {
-      function(step.first(), step.step, shown.data, shown.step, shown.size(), ruk_hint_accurate);
+  for (const auto& [name, step] : plain_tile({}, src.y, {0, 0, 80, 48})) {
+    const auto shown = [&, &name = name](float value) {
+      if (name == "gce-gain") return value * 4096 / 65535 * 255;
+      if (name.ends_with("gain")) return (value * 8192 + 32768) / 65535 * 255;
+      return std::min(std::abs(value), 255.0f);
     };
-    transform_plane(shown, [](int16_t value) { return std::min(std::abs(value), 255); }, step);
-    if (name.ends_with("gain")) scale(ruk_scale_16s8u_c1);
-    if (name == "gce-gain") scale(ruk_scale_16u8u_c1);
-    const std::string file = content_of(folder.file(dump_prefix() + name + "_70x40_P400.yuv"));
-    const std::vector<uint8_t> expected = samples_of(shown);
-    EXPECT_TRUE(file.starts_with(std::string(expected.begin(), expected.end()))) << name;
+    const std::string file = content_of(folder.file(dump_prefix() + name + "_80x48_P400.yuv"));
+    EXPECT_LT(furthest({file.begin(), file.begin() + 80 * 48}, combined(shown, step)), 1) << name;
   }
 }
 

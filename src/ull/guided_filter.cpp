@@ -22,8 +22,18 @@ ruk_status reserve(coarse_planes& planes, ruk_size size, int radius) {
   return rukStsNoErr;
 }
 
-// Leaves a in plane 0 and b in plane 1, but for two radii along their edges.
-ruk_status find_coefficients(const qz_lx_guided_filter_params& params, plane<const uint8_t> guide,
+// One name for the loops that differ in the types of their planes.
+template <class... Loop>
+struct overloaded : Loop... {
+  using Loop::operator()...;
+};
+constexpr overloaded find_moments = {guided_filter_moments_8u, guided_filter_moments_16u};
+constexpr overloaded apply = {guided_filter_apply_8u, guided_filter_apply_8u16u,
+                              guided_filter_apply_16u};
+
+// Turns means of squares in plane 0 into a, and means in plane 1 into b, but for two radii along
+// their edges.
+ruk_status find_coefficients(const qz_lx_guided_filter_params& params,
                              const coarse_planes& planes) {
   const int radius = params.radius;
   const auto inner = [&](int index, int radii) {
@@ -33,9 +43,8 @@ ruk_status find_coefficients(const qz_lx_guided_filter_params& params, plane<con
     const ruk_status status = planes.box_mean(inner(0, radii), radius);
     return status < 0 ? status : planes.box_mean(inner(1, radii), radius);
   };
-  guided_filter_moments(guide, inner(0, 0), inner(1, 0));
   LX_CHECK_KIT(average_both(1), region_filter);
-  guided_filter_coefficients(inner(0, 1), inner(1, 1), std::clamp(params.epsilon >> 1, 0, 65535));
+  guided_filter_coefficients(inner(0, 1), inner(1, 1), std::max(params.epsilon, 0));
   if (params.smooth_coefficients) {
     LX_CHECK_KIT(average_both(2), region_filter);
   }
@@ -55,68 +64,70 @@ qz_lx_algo_status add_detail_back(const qz_lx_guided_filter_params& params,
   return QZ_LX_ALGO_OK;
 }
 
-// The tiles show in the result only through decimation, and through means of so many samples that
-// their sums round. Otherwise flat ones serve as well, and need a fraction of the memory.
+// Flat tiles need a fraction of the memory. But the margins of a low resolution are wide, and means
+// of so many samples that their sums round show the tiles in the result.
 ruk_size tile_size(const qz_lx_guided_filter_params& params, ruk_size image) {
   const ruk_size tile = qz_lx_roi_tile_size(image, 1, params.margin(), 0x40000, 64);
-  const bool tiles_show = params.scale_shift != 0 || params.radius > 7;
-  return {tile.width, tiles_show ? tile.height : std::min(tile.height, 96)};
+  const bool flat = params.scale_shift == 0 && params.radius <= 7;
+  return {tile.width, flat ? std::min(tile.height, 96) : tile.height};
 }
 
 // What a worker needs for the tiles of one plane.
 class tile_filter {
  public:
   tile_filter(const qz_lx_guided_filter_params& params, ruk_rect largest)
-      : params(params), copy(border.around(size_of(at_least(largest, least_side)))) {}
+      : params(params), copy(border.around(size_of(in_multiples(largest, grain)))) {}
   explicit operator bool() const { return bool(copy); }
 
   qz_lx_algo_status run(plane<const uint8_t> src, ruk_rect tile, plane<uint8_t> dst) {
-    const plane<uint8_t> in = qz_lx_get_roi<uint8_t>(src, at_least(tile, least_side), border, copy);
+    const plane<uint8_t> in = qz_lx_get_roi<uint8_t>(src, in_multiples(tile, grain), border, copy);
     return qz_lx_guided_filter_roi(params, in, dst.region(tile), scratch);
   }
 
  private:
   const qz_lx_guided_filter_params& params;
   const tile_border border = {params.margin()};
-  const int least_side = least_guided_side(params.scale_shift);
+  const int grain = guided_filter_grain(params.scale_shift);
   owned_plane<uint8_t> copy;
   guided_filter_scratch scratch;
 };
 
 }  // namespace
 
-qz_lx_algo_status qz_lx_guided_filter_roi(const qz_lx_guided_filter_params& params,
-                                          plane<const uint8_t> in, plane<uint8_t> out,
-                                          guided_filter_scratch& scratch) {
+template <class In, class Out>
+qz_lx_algo_status qz_lx_guided_filter_roi(const qz_lx_guided_filter_params& params, plane<In> in,
+                                          plane<Out> out, guided_filter_scratch& scratch) {
   auto& [planes, enlarged_a, enlarged_b] = scratch;
   const int shift = params.scale_shift;
   const int margin = params.margin() >> shift;
   const ruk_size size = tile_border{margin}.around({in.width >> shift, in.height >> shift});
   if (ruk_status status = reserve(planes, size, params.radius)) return ended_by(status);
-
-  plane<const uint8_t> guide = qz_lx_roi_shrink(in, -params.margin());
-  if (shift != 0) {
-    LX_CHECK(decimate(guide, planes.at<uint8_t>(0)) == rukStsNoErr, QZ_LX_ALGO_FAILED,
-             QZ_LX_GUIDED_FILTER, "Scale plane failed.");
-    guide = planes.at<uint8_t>(0);
-  }
-  if (ruk_status status = find_coefficients(params, guide, planes)) return ended_by(status);
+  find_moments(qz_lx_roi_shrink(in, -params.margin()), 1 << shift, planes.at<uint16_t>(0),
+               planes.at<uint16_t>(1));
+  if (ruk_status status = find_coefficients(params, planes)) return ended_by(status);
 
   const plane<uint16_t> a = qz_lx_roi_shrink(planes.at<uint16_t>(0), margin);
   const plane<uint16_t> b = qz_lx_roi_shrink(planes.at<uint16_t>(1), margin);
   if (shift == 0) {
-    guided_filter_apply(in, a, b, out);
+    apply(in, a, b, out);
     return QZ_LX_ALGO_OK;
   }
   LX_CHECK(
       enlarged_a.plan(a, in.size()) == rukStsNoErr && enlarged_b.plan(b, in.size()) == rukStsNoErr,
       QZ_LX_ALGO_FAILED, QZ_LX_GUIDED_FILTER, "Scale plain failed.");
   banded_enlargement::each_band(out.height, [&](int first, int last) {
-    guided_filter_apply(in.band(first, last), enlarged_a.band(first), enlarged_b.band(first),
-                        out.band(first, last));
+    apply(in.band(first, last), enlarged_a.band(first), enlarged_b.band(first),
+          out.band(first, last));
   });
   return QZ_LX_ALGO_OK;
 }
+
+template qz_lx_algo_status qz_lx_guided_filter_roi(const qz_lx_guided_filter_params&,
+                                                   plane<uint8_t>, plane<uint16_t>,
+                                                   guided_filter_scratch&);
+template qz_lx_algo_status qz_lx_guided_filter_roi(const qz_lx_guided_filter_params&,
+                                                   plane<uint16_t>, plane<uint16_t>,
+                                                   guided_filter_scratch&);
 
 qz_lx_algo_status qz_lx_guided_filter(const qz_lx_guided_filter_params& params,
                                       plane<const uint8_t> src, plane<uint8_t> dst) {

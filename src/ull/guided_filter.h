@@ -19,11 +19,11 @@ struct guided_filter_scratch {
   banded_enlargement a, b;
 };
 
-// The shortest side of a region whose coefficients can be enlarged.
-inline int least_guided_side(int scale_shift) { return 2 << scale_shift; }
+// The sides of a region are multiples of this: its cells are whole, and enough to be enlarged.
+inline int guided_filter_grain(int scale_shift) { return 2 << scale_shift; }
 
 // Filters a region, with its margin around it in memory and without the detail step. An `out` that
-// is smaller takes the top left of the result.
-qz_lx_algo_status qz_lx_guided_filter_roi(const qz_lx_guided_filter_params& params,
-                                          plane<const uint8_t> in, plane<uint8_t> out,
-                                          guided_filter_scratch& scratch);
+// is smaller takes the top left of the result. Words hold eighths (eighths.h).
+template <class In, class Out>
+qz_lx_algo_status qz_lx_guided_filter_roi(const qz_lx_guided_filter_params& params, plane<In> in,
+                                          plane<Out> out, guided_filter_scratch& scratch);

@@ -1,6 +1,7 @@
-// The two passes of SCE over the pixels of the result.
+// The passes of SCE over the pixels.
 #include "ull/sce_loops.h"
 
+#include "ull/cell_sums.h"
 #include "util/lanes.h"
 
 namespace LEVEL {
@@ -13,8 +14,8 @@ void sce_recombine(const sce_layers& layers, const tone_curve& curve,
   for (int y = 0; y < out.height; y++) {
     along<piece>(out.width, [&](run at) {
       const uint8_t* const source = layers.source[y] + at.first;
-      const uint8_t* const local = layers.local_background[y] + at.first;
-      const uint8_t* const global = layers.global_background[y] + at.first;
+      const uint16_t* const local = layers.local_background[y] + at.first;
+      const uint16_t* const global = layers.global_background[y] + at.first;
       const uint16_t* const middle = middle_gain[y] + at.first;
       const uint16_t* const detail = detail_gain[y] + at.first;
       uint8_t* const to = out[y] + at.first;
@@ -23,11 +24,29 @@ void sce_recombine(const sce_layers& layers, const tone_curve& curve,
 #pragma GCC ivdep
       for (int x = 0; x < at.count; x++) {
         const int16_t global_details = lifted_details(local[x] - global[x], tones[x]);
-        const int16_t local_details = lifted_details(source[x] - local[x], tones[x]);
+        const int16_t local_details = lifted_details(in_eighths(source[x]) - local[x], tones[x]);
         const int16_t first_level = with_details(tones[x].lifted, global_details, middle[x]);
-        to[x] = with_details(first_level, local_details, detail[x]);
+        to[x] = qz_lx_round_shift(with_details(first_level, local_details, detail[x]), 3);
       }
     });
+  }
+}
+
+void sce_measure_details(const sce_layers& layers, const tone_curve& curve, int side,
+                         plane<int16_t> means, plane<uint16_t> squares) {
+  const auto [source, local, global] = layers;
+  const float share = 1.0f / (side * side);
+  for (int y = 0; y < means.height; y++) {
+    const auto details = [&](int x, int row) {
+      return in_eighths(source[y * side + row][x]) - local[y * side + row][x];
+    };
+    const auto store = [&](int x, int sum, int square_sum) {
+      const int background = global[y * side + side / 2][x * side + side / 2];
+      const float gain = curve.of[background].gain / (8 * 4096.0f);
+      means[y][x] = __builtin_irintf(32 * share * gain * sum);
+      squares[y][x] = min(__builtin_irintf(16 * share * gain * gain * square_sum), 65535);
+    };
+    sum_cells(side, means.width, details, store);
   }
 }
 

@@ -28,7 +28,7 @@ inline int detail_margin(const qz_lx_sce_settings& settings) {
 
 // For the global details: about 2 in the mid-tones, and 1 in black and around highlights.
 ruk_status middle_detail_enchancement(const qz_lx_sce_settings& settings, const tone_curve& curve,
-                                      plane<const uint8_t> background, gain_map& gains);
+                                      plane<const uint16_t> background, gain_map& gains);
 
 // For the local details: from 0 where they are mere noise to `de_max_gain`, by their deviation.
 ruk_status detail_enhancement(const qz_lx_sce_settings& settings, const tone_curve& curve,

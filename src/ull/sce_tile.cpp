@@ -1,5 +1,5 @@
-// Two guided filters part a tile into a background and two layers of details. Only the bytes of the
-// tile and of its two smoothed forms are kept whole: differences, curve and gains meet in one pass.
+// Two guided filters part a tile into a background and two layers of details. Only the tile and its
+// two smoothed forms are kept whole: differences, curve and gains meet in one pass.
 #include "ull/sce_tile.h"
 
 #include "ull/sce_tile_dumps.h"
@@ -12,32 +12,34 @@ tile_enhancer::tile_enhancer(const qz_lx_sce_settings& settings, const tone_curv
       global_filter{settings.global_scale, settings.global_radius, settings.global_epsilon},
       gain_margin(std::max(middle_detail_margin(settings), detail_margin(settings))),
       border{local_filter.margin() + global_filter.margin() + gain_margin},
-      least_side(
-          std::max({2 * settings.mde_downscale, 2 * settings.de_downscale,
-                    least_guided_side(std::max(settings.local_scale, settings.global_scale)) -
-                        2 * gain_margin})),
-      layer_planes(border.around(size_of(at_least(largest, least_side)))) {}
+      grain(std::max({2 * settings.mde_downscale, 2 * settings.de_downscale,
+                      guided_filter_grain(std::max(settings.local_scale, settings.global_scale))})),
+      source_copy(border.around(size_of(in_multiples(largest, grain)))),
+      backgrounds(source_copy.size()) {}
 
 // The layers of the tile, each with `gain_margin` around it.
 std::optional<sce_layers> tile_enhancer::image_decomposition(plane<const uint8_t> src,
                                                              ruk_rect tile) {
   const auto layer = [&](int index) {
-    return layer_planes[index].region(border.width, border.width, tile.width, tile.height);
+    return backgrounds[index].region(border.width, border.width, tile.width, tile.height);
   };
-  const auto smooth = [&](const qz_lx_guided_filter_params& filter, int from, int to, int margin) {
-    return qz_lx_guided_filter_roi(filter, qz_lx_roi_shrink(layer(from), -margin),
-                                   qz_lx_roi_shrink(layer(to), -margin), filter_scratch);
+  const auto smooth = [&](const qz_lx_guided_filter_params& filter, auto from, auto to,
+                          int margin) {
+    return qz_lx_guided_filter_roi(filter, qz_lx_roi_shrink(from, -margin),
+                                   qz_lx_roi_shrink(to, -margin), filter_scratch);
   };
-  qz_lx_get_roi(src, tile, border, layer_planes[0]);
-  LX_CHECK(smooth(local_filter, 0, 1, gain_margin + global_filter.margin()) == QZ_LX_ALGO_OK,
-           std::nullopt, QZ_LX_SCE, "Local background filtering failed!");
-  LX_CHECK(smooth(global_filter, 1, 2, gain_margin) == QZ_LX_ALGO_OK, std::nullopt, QZ_LX_SCE,
-           "Global background filtering failed!");
-  return sce_layers{layer(0), layer(1), layer(2)};
+  const plane<uint8_t> source = qz_lx_get_roi(src, tile, border, source_copy);
+  const plane<uint16_t> local = layer(0), global = layer(1);
+  LX_CHECK(
+      smooth(local_filter, source, local, gain_margin + global_filter.margin()) == QZ_LX_ALGO_OK,
+      std::nullopt, QZ_LX_SCE, "Local background filtering failed!");
+  LX_CHECK(smooth(global_filter, local, global, gain_margin) == QZ_LX_ALGO_OK, std::nullopt,
+           QZ_LX_SCE, "Global background filtering failed!");
+  return sce_layers{source, local, global};
 }
 
 bool tile_enhancer::qz_lx_sce_roi(plane<const uint8_t> src, ruk_rect tile, plane<uint8_t> dst) {
-  const std::optional<sce_layers> layers = image_decomposition(src, at_least(tile, least_side));
+  const std::optional<sce_layers> layers = image_decomposition(src, in_multiples(tile, grain));
   LX_CHECK(layers, false, QZ_LX_SCE, "Image decomposition failed.");
   LX_CHECK(middle_detail_enchancement(settings, curve, layers->global_background, middle_gains) ==
                rukStsNoErr,

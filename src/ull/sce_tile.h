@@ -10,7 +10,7 @@
 class tile_enhancer {
  public:
   tile_enhancer(const qz_lx_sce_settings& settings, const tone_curve& curve, ruk_rect largest);
-  explicit operator bool() const { return bool(layer_planes); }
+  explicit operator bool() const { return source_copy && backgrounds; }
 
   // Writes one tile of `dst`, or logs why not and leaves it alone.
   bool qz_lx_sce_roi(plane<const uint8_t> src, ruk_rect tile, plane<uint8_t> dst);
@@ -23,9 +23,10 @@ class tile_enhancer {
   const qz_lx_guided_filter_params local_filter, global_filter;
   const int gain_margin;  // what the maps of gains read around a tile
   const tile_border border;
-  const int least_side;  // of a tile whose decimations can all be enlarged again
+  const int grain;  // of the sides of a tile, as in guided_filter.h, but for all steps
 
-  plane_stack<uint8_t, 3> layer_planes;
+  owned_plane<uint8_t> source_copy;
+  plane_stack<uint16_t, 2> backgrounds;
   guided_filter_scratch filter_scratch;
   gain_map middle_gains, detail_gains;
 };

@@ -19,16 +19,19 @@ class tile_dumps {
 
   explicit operator bool() const { return picture && gains; }
 
-  // The magnitudes of rule(a sample of each source), up to 255.
+  // The magnitudes of rule(a sample of each source, in eighths), up to 255 levels.
   template <class Rule, class... Source>
   void dump_16bit_roi(const char* name, const Rule& rule, plane<Source>... sources) {
-    const auto shown = [&](auto... samples) { return std::min(std::abs(rule(samples...)), 255); };
+    const auto shown = [&](auto... samples) {
+      return std::min(qz_lx_round_shift(std::abs(rule(in_eighths(samples)...)), 3), 255);
+    };
     transform_plane(picture, shown, sources...);
     write(name);
   }
 
   // Gains are shown with the whole range of their type.
-  void dump_tone_gains(const char* name, const tone_curve& curve, plane<const uint8_t> background) {
+  void dump_tone_gains(const char* name, const tone_curve& curve,
+                       plane<const uint16_t> background) {
     const auto gain_at = [&](int level) { return curve.of[level].gain; };
     transform_plane(gains, gain_at, background);
     (void)ruk_scale_16u8u_c1(gains.data, gains.step, picture.data, picture.step, picture.size(),

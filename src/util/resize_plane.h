@@ -28,11 +28,6 @@ inline int qz_lx_resize_plane_16u(plane<const uint16_t> src, plane<uint16_t> dst
   return qz_lx_resize_plane(src, dst, interpolation, border) != rukStsNoErr;
 }
 
-// To a lower resolution, by taking the nearest samples.
-inline ruk_status decimate(plane<const uint8_t> src, plane<uint8_t> dst) {
-  return qz_lx_resize_plane(src, dst, ruk_interp_nearest, ruk_border_in_mem);
-}
-
 // A linear enlargement that is never whole: its bands are made as they are needed, and stay in the
 // cache. Its memory serves one plan after another.
 class banded_enlargement {

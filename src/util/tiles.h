@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/log.h"
+#include "kit/core/alloc.h"
 #include "util/plane_ops.h"
 
 // Square tiles, cut to the image. Their side is that of a square of area / n pixels less `border`,
@@ -14,9 +15,9 @@ ruk_size qz_lx_roi_grid_dims(ruk_size image, ruk_size tile);
 // What is left of a rectangle that meets an image, inside it.
 ruk_rect cut_to(ruk_rect part, ruk_size image);
 
-// A tile, continued to the right and downwards until neither side is shorter than `side`.
-inline ruk_rect at_least(ruk_rect tile, int side) {
-  return {tile.x, tile.y, std::max(tile.width, side), std::max(tile.height, side)};
+// A tile, continued to the right and downwards until both sides are multiples of `side`.
+inline ruk_rect in_multiples(ruk_rect tile, int side) {
+  return {tile.x, tile.y, int(round_up(tile.width, side)), int(round_up(tile.height, side))};
 }
 
 inline ruk_size size_of(ruk_rect tile) { return {tile.width, tile.height}; }
