@@ -1,4 +1,5 @@
-// The image primitives of the kit.
+// The image primitives of the kit. An image, or a region of one, is passed as the address of its
+// first pixel, its step (the bytes from a row to the next) and its size in pixels.
 #pragma once
 
 #include "kit/arith/floats.h"

@@ -11,7 +11,8 @@
 #include "kit/core/entry.h"
 #include "kit/core/types.h"
 
-// Sizes for `antialiasing` are reported, but no init makes such a spec.
+// `interpolation` is ruk_interp_nearest, _linear, _cubic_bc, _lanczos or _super. Sizes for
+// `antialiasing` are reported, but no init makes such a spec.
 ruk_status ruk_resize_get_size_8u(ruk_size srcSize, ruk_size dstSize, int interpolation,
                                   int antialiasing, int* specSize, int* initBufSize);
 
