@@ -25,7 +25,7 @@ struct ruk_ln_32f_kernels {
   logarithm_kernel* kernels[3];
   float costs[3];
 };
-KIT_FUNCTION(const ruk_ln_32f_kernels&, ruk_ln_32f_kernel_set);
+KIT_FUNCTION(const ruk_ln_32f_kernels&, ruk_ln_32f_kernel_set, void);
 
 // What follows checks nothing. A divisor of 0 gives the warning rukStsDivByZero, and the root of a
 // negative number rukStsSqrtNegArg.

@@ -293,11 +293,13 @@
 // The result of a kit function: 0 success, negative an error that as a rule left the destination
 // untouched, positive a warning about a call that ran to its end.
 enum ruk_status : int32_t {
-#define RUK_NAMED(code, name, ...) name = code,
-#define RUK_NAMELESS(code, text)
-  RUK_STATUS_LIST(RUK_NAMED, RUK_NAMED, RUK_NAMELESS)
-#undef RUK_NAMED
-#undef RUK_NAMELESS
+#define RUK_STATUS(code, name, sentence) name = code,
+#define RUK_OTHER(code, name) name = code,
+#define RUK_TEXT(code, text)
+  RUK_STATUS_LIST(RUK_STATUS, RUK_OTHER, RUK_TEXT)
+#undef RUK_STATUS
+#undef RUK_OTHER
+#undef RUK_TEXT
 };
 
 // The text of a status, mostly "name: sentence"; an unknown code has the text of
