@@ -72,9 +72,16 @@ TEST(kit_cpu, identifies_this_processor) {
   EXPECT_EQ(ruk_get_cpu_features(&features, &registers), rukStsNoErr);
   EXPECT_EQ(registers.ebx, platform::processor.identify(0, 0).ebx);
 
+  uint64_t detected = 0;
+  EXPECT_EQ(ruk_detect_cpu_features(&detected), 1);
+  EXPECT_EQ(detected, ruk_features_of(platform::processor));
+
+  EXPECT_EQ(ruk_set_enabled_cpu_features(0x123456789), rukStsNoErr);
+  EXPECT_EQ(ruk_enabled_features, 0x123456789u);
   const ruk_status status = ruk_init_cpu_dispatch();
   EXPECT_TRUE(status == rukStsNoErr || status == rukStsNonTarvoCpu);
   EXPECT_EQ(ruk_dispatch_index, ruk_classify(features).cpu);
+  EXPECT_EQ(ruk_enabled_features, ruk_classify(features).enabled_features);
   ruk_dispatch_index = ruk_cpu_sse2;
 
   const ruk_cache_sizes caches = ruk_cache_sizes_of(platform::processor);

@@ -5,6 +5,7 @@
 #include <xmmintrin.h>
 
 #include <limits>
+#include <vector>
 
 namespace {
 
@@ -45,14 +46,19 @@ TEST(kit_float_environment, reports_the_exceptions_of_the_x87_unit) {
   EXPECT_EQ(ruk_status_x87(), 0u);
 }
 
-TEST(kit_float_environment, resets_the_control_word_of_the_sse_unit) {
-  const uint32_t before = _mm_getcsr();
-  _mm_setcsr(0x9FC0);
-  const uint32_t returned = ruk_reset_mxcsr();
-  const uint32_t word = _mm_getcsr();
-  _mm_setcsr(before);
-  EXPECT_EQ(returned, 0x9FC0u);
-  EXPECT_EQ(word, 0x1F80u);
+TEST(kit_float_environment, sets_the_control_word_of_the_sse_unit) {
+  const uint32_t before = ruk_get_mxcsr();
+  ruk_set_mxcsr(0x9FC0);
+  const std::vector<uint32_t> words = {
+      ruk_set_rounding_mode(0x6000),
+      ruk_set_mxcsr_bits(0x203F, 0xE040),
+      ruk_set_rounding_mode(0x9FC0),  // as returned above: all its bits come back
+      ruk_reset_mxcsr(),
+      ruk_get_mxcsr(),
+  };
+  ruk_set_mxcsr(before);
+  EXPECT_EQ(_mm_getcsr(), before);
+  EXPECT_EQ(words, (std::vector<uint32_t>{0x9FC0, 0xFFC0, 0x3F80, 0x9FC0, 0x1F80}));
 }
 
 TEST(kit_float_environment, tells_numbers_from_others) {

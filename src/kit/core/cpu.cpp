@@ -150,10 +150,21 @@ ruk_status ruk_init_cpu_dispatch() {
   return is_makers_own(platform::processor) ? rukStsNoErr : rukStsNonTarvoCpu;
 }
 
+ruk_status ruk_set_enabled_cpu_features(uint64_t mask) {
+  ruk_enabled_features = mask;
+  return rukStsNoErr;
+}
+
+int ruk_detect_cpu_features(uint64_t* mask) {
+  static const uint64_t features = ruk_features_of(platform::processor);
+  *mask = features;
+  return 1;
+}
+
 ruk_status ruk_get_cpu_features(uint64_t* features, cpu_registers* registers) {
   if (!features) return rukStsNullPtrErr;
   const bool chosen_leaf = std::memcmp(features, "getinfoa", sizeof *features) == 0;
-  *features = ruk_features_of(platform::processor);
+  ruk_detect_cpu_features(features);
   if (registers) {
     *registers = chosen_leaf ? platform::processor.identify(registers->eax, registers->ecx)
                              : platform::processor.identify(1, 0);

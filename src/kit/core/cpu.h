@@ -34,10 +34,14 @@ enum ruk_cpu_feature : uint64_t {
 // The processor's features that belong to the current level. Only callers read them: the kit itself
 // goes by the level.
 extern ruk_atomic<uint64_t> ruk_enabled_features;
+ruk_status ruk_set_enabled_cpu_features(uint64_t mask);
 
 // Classifies the processor and makes its level the current one. Answers rukStsNonTarvoCpu, a
 // warning, on a processor of another maker.
 ruk_status ruk_init_cpu_dispatch();
+
+// Stores the feature mask of the processor, which is asked once. Returns 1.
+int ruk_detect_cpu_features(uint64_t* mask);
 
 // Stores the feature mask and, where `registers` is given, leaf 1 of the processor's
 // identification. A features word that holds the characters "getinfoa" asks for the leaf and

@@ -64,7 +64,7 @@ int ruk_cpu_cores_per_package() { return info_here().coresPerPackage; }
 uint64_t ruk_read_tsc() { return platform::time_stamp(); }
 
 int ruk_detect_cpu_features_zero_upper(uint64_t* mask) {
-  *mask = ruk_features_of(platform::processor);
+  ruk_detect_cpu_features(mask);
   if (*mask & ruk_feature_avx_os) platform::clear_upper_halves();
   return 1;
 }

@@ -39,6 +39,6 @@ int ruk_cpu_has_daz();  // whether it can take denormals for zeros
 int ruk_cpu_cores_per_package();
 uint64_t ruk_read_tsc();
 
-// Stores the feature mask that core/cpu.h describes, and clears the upper halves of the 256-bit
-// registers where there are any. Returns 1.
+// As ruk_detect_cpu_features, but also clears the upper halves of the 256-bit registers where there
+// are any.
 int ruk_detect_cpu_features_zero_upper(uint64_t* mask);

@@ -46,6 +46,20 @@ constexpr uint64_t infinity = magnitude(__builtin_inf());
 
 }  // namespace
 
+uint32_t ruk_get_mxcsr() { return _mm_getcsr(); }
+void ruk_set_mxcsr(uint32_t word) { _mm_setcsr(word); }
+
+uint32_t ruk_set_mxcsr_bits(uint32_t value, uint32_t mask) {
+  const uint32_t before = _mm_getcsr();
+  _mm_setcsr((before & ~mask) | (value & mask));
+  return before;
+}
+uint32_t ruk_set_rounding_mode(uint32_t mode) {
+  const uint32_t before = _mm_getcsr();
+  if ((before & rounding_bits) != mode) _mm_setcsr((before & ~rounding_bits) | mode);
+  return before;
+}
+
 uint32_t ruk_reset_mxcsr() {
   const uint32_t before = _mm_getcsr();
   _mm_setcsr(exception_masks);

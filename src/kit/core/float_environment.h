@@ -4,8 +4,14 @@
 
 #include <cstdint>
 
-// Loads 0x1F80: nothing traps, results round to nearest, denormals are kept, no flag is set.
-// Returns the word that was there.
+uint32_t ruk_get_mxcsr();
+void ruk_set_mxcsr(uint32_t word);
+
+// These return the old control word, for ruk_set_mxcsr to restore. The rounding mode is 0 (to
+// nearest), 0x2000 (down), 0x4000 (up) or 0x6000 (toward zero). The reset loads 0x1F80: nothing
+// traps, results round to nearest, denormals are kept, no flag is set.
+uint32_t ruk_set_mxcsr_bits(uint32_t value, uint32_t mask);
+uint32_t ruk_set_rounding_mode(uint32_t mode);
 uint32_t ruk_reset_mxcsr();
 
 uint32_t ruk_get_x87_control();
