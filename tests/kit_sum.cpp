@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "kit/core/align.h"
 #include "kit_test.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kit/core/alloc.h"
+#include "kit/core/align.h"
 
 namespace {
 

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "kit/core/align.h"
+
 namespace {
 
 bool has_gaps(pyramid_layout layout) { return layout < pyramid_layout::packed; }

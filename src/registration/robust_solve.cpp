@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "kit/arith/floats.h"
+#include "kit/core/align.h"
 #include "kit/matrix/matrix.h"
 #include "kit/stat/sum.h"
 

@@ -3,6 +3,7 @@
 
 #include "base/page_memory.h"
 #include "base/status.h"
+#include "kit/core/align.h"
 
 namespace {
 

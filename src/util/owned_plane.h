@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/owned.h"
+#include "kit/core/align.h"
 #include "util/plane.h"
 
 // The step of rows that start at multiples of 64 bytes.

@@ -2,6 +2,7 @@
 #include "util/planar_image.h"
 
 #include "base/page_memory.h"
+#include "kit/core/align.h"
 #include "util/frame.h"
 #include "util/plane_ops.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/log.h"
-#include "kit/core/alloc.h"
+#include "kit/core/align.h"
 #include "util/plane_ops.h"
 
 // Square tiles, cut to the image. Their side is that of a square of area / n pixels less `border`,

@@ -3,6 +3,7 @@
 
 #include "base/owned.h"
 #include "base/page_memory.h"
+#include "kit/core/align.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 
+#include "kit/core/align.h"
 #include "platform/platform.h"
 
 ruk_memory_hooks ruk_memory = {std::malloc, std::free};

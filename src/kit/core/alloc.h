@@ -35,14 +35,3 @@ float* ruk_malloc_32f_c1(int width, int height, int* step);
 uint8_t* ruk_malloc_8u_c3(int width, int height, int* step);
 int16_t* ruk_malloc_16s_c3(int width, int height, int* step);
 void ruk_image_free(void* block);
-
-// For the layout of records and work buffers. Static, so that no level shares its copy.
-static constexpr int64_t round_up(int64_t size, int64_t multiple) {
-  return (size + multiple - 1) / multiple * multiple;
-}
-
-// The first address from `address` on that is a multiple of `alignment`, a power of two.
-template <class T>
-static T* align_up(T* address, uintptr_t alignment) {
-  return reinterpret_cast<T*>((reinterpret_cast<uintptr_t>(address) + alignment - 1) & -alignment);
-}

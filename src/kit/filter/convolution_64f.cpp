@@ -2,7 +2,7 @@
 // place in its row; tap_sums.h explains how it is written.
 #include <cstring>
 
-#include "kit/core/alloc.h"
+#include "kit/core/align.h"
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
 #include "kit/filter/convolution.h"

@@ -2,7 +2,7 @@
 // as the mask has, and the minima down that ring are a row of the result.
 #include "kit/filter/minimum.h"
 
-#include "kit/core/alloc.h"
+#include "kit/core/align.h"
 #include "kit/core/checks.h"
 #include "kit/core/level.h"
 #include "kit/core/rows.h"

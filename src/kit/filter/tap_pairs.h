@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "kit/core/alloc.h"
+#include "kit/core/align.h"
 #include "kit/core/control.h"
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"

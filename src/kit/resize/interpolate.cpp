@@ -9,7 +9,7 @@
 //   down(to, window, tile.y, y)          destination row y from the filtered rows of its taps
 //   frame_across(samples, tile.x, x)     column x of a filtered row of the frame, from its taps
 //   frame_down(to, window, tile.y, y, width)   as `down`, for a part of the frame
-#include "kit/core/alloc.h"
+#include "kit/core/align.h"
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
 #include "kit/resize/fixed_filter.h"

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "kit/core/alloc.h"
+#include "kit/core/align.h"
 #include "kit/core/types.h"
 #include "kit/resize/axis.h"
 

@@ -2,7 +2,7 @@
 // order of the additions depends on the level, the ratio and the place of a pixel in its tile.
 #pragma once
 
-#include "kit/core/alloc.h"
+#include "kit/core/align.h"
 #include "kit/core/lane_sum.h"
 #include "kit/core/level.h"
 #include "kit/core/terms.h"

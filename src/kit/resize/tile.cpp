@@ -2,6 +2,7 @@
 #include "kit/resize/tile.h"
 
 #include <algorithm>
+#include <cstddef>
 
 namespace {
 
