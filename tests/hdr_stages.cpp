@@ -506,7 +506,10 @@ triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
     const triple codes = frames[f].rgb(x, y);
     const float r = curve.lights[codes[0]], g = curve.lights[codes[1]], b = curve.lights[codes[2]];
     const float own = r * 0.2126f + g * 0.7152f + b * 0.0722f;
-    const float present = std::max(curve.lights[frames[f].y(x, y)], 1.0f);
+    const int red = (frames[f].v(x / 2, y / 2) - 128) * 107;
+    const int blue = (frames[f].u(x / 2, y / 2) - 128) * 52;
+    const int of_black = std::max({std::abs(red), std::abs(blue), std::abs(red + blue)}) >> 8;
+    const float present = std::max(curve.lights[std::max(frames[f].y(x, y), of_black)], 1.0f);
     const bool is_grey = own <= curve.lights[9];
     const float own_doubt =
         is_grey ? 2
@@ -613,6 +616,8 @@ TEST(hdr_stages, light_and_colours_hold_with_any_tone_curve) {
     EXPECT_LT(lost, 2 * 56);
 
     const auto at = [](int luma) { return [=](int) { return luma; }; };
+    const test_frame gap = drawn(at(3), 110, 165);
+    EXPECT_NEAR(blended(gap, gap).y(40, 0), 20, 4) << "a dark gap with the chroma of warm light";
     const picture of_dark_frame = blended(drawn(at(90), 110, 150), drawn(at(white), 128, 128));
     EXPECT_GT(of_dark_frame.v(180, 0), 150) << "where the others are white";
   }

@@ -35,8 +35,9 @@ class chroma_blend {
     for (int frame = 0; frame < job.frame_count; frame++) {
       const yuv_block yuv = load_block(job.frames[frame], chroma_row, at);
       const rgb_block rgb = to_rgb(yuv);
+      const bytes least = luma_of_black(yuv.u, yuv.v);
       for (int row = 0; row < 2; row++) {
-        add(frame, rgb.of[row], lights[yuv.y[row]], luminance[row], mix[row]);
+        add(frame, rgb.of[row], lights[max(yuv.y[row], least)], luminance[row], mix[row]);
       }
     }
     rgb_block result;
@@ -50,6 +51,16 @@ class chroma_blend {
 
  private:
   using mixed_row = linear_rgb[2];  // by parity
+
+  // What black with this chroma has as RGB. A dark gap shares the chroma of its bright sides, and
+  // is lighter then than its own luma says.
+  LX_INLINE static bytes luma_of_black(words u, words v) {
+    // In 1/256: V adds 1.402 * 0.299 by red, U 1.772 * 0.114 by blue, and green takes both back.
+    // But no channel falls below 0.
+    const words red = (v - 128) * 107, blue = (u - 128) * 52, green = -(red + blue);
+    const words luma = (max(red, all(0)) + max(green, all(0)) + max(blue, all(0))) >> 8;
+    return interleaved(luma, luma);
+  }
 
   LX_INLINE static words entry_of(reals light) {
     const reals raised = min(light, reals{} + most_light) + light_offset;
