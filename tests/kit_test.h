@@ -102,13 +102,14 @@ constexpr layout ac4 = {3, 4};
 template <class Body>
 void at_every_level(Body body) {
   const ruk_cpu_column highest = ruk_classify(ruk_features_of(platform::processor)).cpu;
+  const int usual = ruk_dispatch_index;
   for (int cpu = ruk_cpu_sse2; cpu <= highest; cpu++) {
     if (cpu == ruk_cpu_ssse3_movbe) continue;  // the same build as ruk_cpu_ssse3
     SCOPED_TRACE("level " + std::to_string(cpu));
     ruk_dispatch_index = cpu;
     body(ruk_cpu_column(cpu));
   }
-  ruk_dispatch_index = ruk_cpu_sse2;
+  ruk_dispatch_index = usual;
 }
 
 // Runs the body with each build of the kernels, or of the library's pixel loops, that this machine
