@@ -11,10 +11,7 @@ class configured : public testing::Test {
   using files = std::map<std::string, std::string>;
 
   void SetUp() override { platform::config_path = config_file.c_str(); }
-  void TearDown() override {
-    platform::config_path = usual_path;
-    take_host_lines();
-  }
+  void TearDown() override { platform::config_path = usual_path; }
 
   // run() starts the library with host_log.
   template <class Run>

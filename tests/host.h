@@ -33,6 +33,15 @@ inline constexpr qz_lx_log_env host_log = {
 
 inline lines take_host_lines() { return std::exchange(host_lines, {}); }
 
+// A test starts without the lines of those before it.
+inline const bool sweeps_host_lines = [] {
+  struct sweeper : testing::EmptyTestEventListener {
+    void OnTestStart(const testing::TestInfo&) override { host_lines.clear(); }
+  };
+  testing::UnitTest::GetInstance()->listeners().Append(new sweeper);
+  return true;
+}();
+
 // A folder that lasts as long as the test.
 class test_folder {
  public:

@@ -12,7 +12,6 @@ class library : public testing::Test {
   void TearDown() override {
     qz_lx_core_uninit(nullptr);
     platform::config_path = "/etc/lx.cfg";
-    take_host_lines();
   }
 
   void configure(const std::string& text) { std::ofstream(config_file) << text; }

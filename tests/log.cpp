@@ -11,10 +11,7 @@ namespace {
 
 class log : public testing::Test {
  protected:
-  void TearDown() override {
-    qz_lx_log_uninit();
-    take_host_lines();
-  }
+  void TearDown() override { qz_lx_log_uninit(); }
 
   qz_lx_log_config config = {.dirname = "/dumps", .env = &host_log};
 };

@@ -162,7 +162,6 @@ TEST(hdr_on_the_unit, needs_a_unit_a_context_and_memory) {
   EXPECT_TRUE(was_logged("Acceleration api not set") && was_logged("Failed to map fw args."));
   EXPECT_EQ(ops.hdr_init(&instance, host.context, INT32_MAX, 120, nullptr, QZ_LX_TARGET_REF), 16);
   EXPECT_EQ(ops.hdr_init(&instance, nullptr, 160, 120, nullptr, QZ_LX_TARGET_REF), 16);
-  take_host_lines();
 }
 
 // ULL ---------------------------------------------------------------------------------------------
@@ -323,7 +322,6 @@ TEST(ull_on_the_unit, keeps_no_extensions_after_it_had_no_memory_for_them) {
     if (!has_failed) ops.unload_extensions(context);
     ops.uninit(context);
   }
-  take_host_lines();
 }
 
 TEST(ull_on_the_unit, needs_a_unit_its_extensions_and_frames_of_its_size) {
