@@ -65,9 +65,9 @@ struct job {
 };
 
 int other_processors() {
-  cpu_set_t allowed;
-  if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return 0;
-  return CPU_COUNT(&allowed) - 1;
+  cpu_set_t allowed[8];  // room for 8192: Linux refuses a set that is smaller than its own
+  if (sched_getaffinity(0, sizeof allowed, allowed) != 0) return 0;
+  return CPU_COUNT_S(sizeof allowed, allowed) - 1;
 }
 
 // The worker threads and the jobs that they may join. Workers start with the first loop that is
@@ -195,8 +195,9 @@ class pool {
   int started = 0;
   job* newest = nullptr;
   std::atomic<int> running_jobs = 0;
-  std::atomic<unsigned> shared_jobs = 0;        // so far; tells workers that are awake of a new one
-  std::atomic<int> count = other_processors();  // of threads, once a loop was shared
+  std::atomic<unsigned> shared_jobs = 0;  // so far; tells workers that are awake of a new one
+  // Of threads, once a loop was shared.
+  std::atomic<int> count = std::min(other_processors(), most_workers);
   bool stopping = false;
 };
 
