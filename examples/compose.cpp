@@ -70,8 +70,9 @@ void say(const std::string& line) { std::fprintf(stderr, "lx-compose: %s\n", lin
 // The library -------------------------------------------------------------------------------------
 
 // The library's log is for developers, and has error lines on the best of days. Some of its lines
-// tell what the statuses do not: that HDR has composed, and which exposure it has left out.
-bool is_composed = false;
+// tell what the statuses do not: whether HDR has composed, or why not, and which exposure it has
+// left out.
+bool is_composed = false, has_fallen_back = false, is_shaken = false;
 std::vector<int> frames_left_out;
 bool leaves_out_unnamed_frame = false;  // version 2 does not say which
 
@@ -79,6 +80,8 @@ void on_line(const char* line, void*) {
   static std::mutex one_at_a_time;
   const std::lock_guard lock(one_at_a_time);
   if (std::strstr(line, "HDR done!")) is_composed = true;
+  if (std::strstr(line, "HDR fallback!")) has_fallen_back = true;
+  if (std::strstr(line, "Camera shake too large for")) is_shaken = true;
   constexpr std::string_view named = "Camera shake too large to register frame";
   if (const char* const found = std::strstr(line, named.data())) {
     frames_left_out.push_back(std::atoi(found + named.size()));
@@ -96,9 +99,12 @@ auto start_library() {
   return std::unique_ptr<qz_lx_context, decltype(&qz_lx_uninit)>(context, qz_lx_uninit);
 }
 
+// With sound arguments, the library fails only if memory runs out.
 void check(qz_lx_err status) {
-  if (status == QZ_LX_ERR_NO_MEMORY) throw std::bad_alloc();
-  if (status) throw std::runtime_error("the library failed with status " + std::to_string(status));
+  if (status & (QZ_LX_ERR_BAD_ARGUMENT | QZ_LX_ERR_SIZE_MISMATCH)) {
+    throw std::runtime_error("the library failed with status " + std::to_string(status));
+  }
+  if (status) throw std::bad_alloc();
 }
 
 // The frames of a compose call --------------------------------------------------------------------
@@ -231,9 +237,10 @@ exit_status hdr(const request& request) {
   if (!is_composed && made.result == middle.pixels) {
     const bool is_too_wide = request.target == QZ_LX_TARGET_REF && width > 8064;
     return deliver(request, made, middle,
-                   height < 77   ? "the pictures are too small"
-                   : is_too_wide ? "version 2 takes no more than 8064 columns"
-                                 : no_match);
+                   width < 8 || height < 77        ? "the pictures are too small"
+                   : is_too_wide                   ? "version 2 takes no more than 8064 columns"
+                   : has_fallen_back && !is_shaken ? "memory ran out"
+                                                   : no_match);
   }
   // It moved too far, shows another scene, or is white or black all over.
   const std::string left_out = " is left out, because it could not be aligned with " + middle.path;

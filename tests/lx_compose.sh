@@ -140,9 +140,11 @@ for middle in moved_middle.jpg grey.jpg; do
   alike out/o.jpg $middle
 done
 ! grep -q ICC_PROFILE out/o.jpg || fail "a grey profile for a picture in colour"
-cut_out 3x3+0+0 middle.jpg tiny.jpg
-expect 3 '' 'not composed, because the pictures are too small: .*' \
-  hdr tiny.jpg tiny.jpg tiny.jpg -o out/o.jpg
+for size in 6x288 384x76 3x3; do
+  cut_out $size+0+0 middle.jpg tiny.jpg
+  expect 3 '' 'not composed, because the pictures are too small: .*' \
+    hdr tiny.jpg tiny.jpg tiny.jpg -o out/o.jpg
+done
 { printf 'P5 8066 96 255\n' && head -c $((8066 * 96)) /dev/zero; } | cjpeg >wide.jpg
 expect 3 '' 'not composed, because version 2 takes no more than 8064 columns: .*' \
   hdr wide.jpg wide.jpg wide.jpg -t 4 -o out/o.jpg
