@@ -96,8 +96,7 @@ inline reals plain_guided_filter(const qz_lx_guided_filter_params& params, reals
   const reals a = combined(slope, mean, mean_square);
   const reals b = combined([](float mean, float a) { return mean * (1 - a); }, mean, a);
   const auto for_each_pixel = [&](reals coefficient) {
-    const reals used =
-        params.smooth_coefficients ? box_means(coefficient, radius) : coefficient.shrunk(radius);
+    const reals used = params.smooth_coefficients ? box_means(coefficient, radius) : coefficient;
     return side == 1 ? used : enlarged(used.shrunk(1), side);
   };
   return combined([](float in, float a, float b) { return a * in + b; }, in, for_each_pixel(a),

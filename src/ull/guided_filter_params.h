@@ -23,6 +23,9 @@ struct qz_lx_guided_filter_params {
   int32_t linear_thr0 = 0;
   int32_t linear_thr1 = 0;
 
-  // The pixels that the filter reads around a region.
-  constexpr int margin() const { return (2 * radius + (scale_shift != 0)) << scale_shift; }
+  // The pixels that the guided filter reads around a region.
+  constexpr int margin() const {
+    const int means = smooth_coefficients ? 2 : 1;
+    return (means * radius + (scale_shift != 0)) << scale_shift;
+  }
 };

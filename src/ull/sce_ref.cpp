@@ -13,7 +13,7 @@ namespace {
 bool ref_guided_filter(const sce_linear_words& words, plane<const uint8_t> src,
                        plane<uint8_t> dst) {
   const qz_lx_guided_filter_params filter = edge_aware_params(1, 1, words);
-  const tile_border border = {filter.margin()};
+  const tile_border border = {edge_aware_margin(filter.scale_shift, filter.radius)};
   const tile_grid grid = {src.size(),
                           qz_lx_roi_tile_size(src.size(), 1, border.width, 0x40000, 64)};
   const auto make = [&] { return sce_ref_scratch<2>(border.around(grid.tile)); };

@@ -83,9 +83,9 @@ void edge_aware_filter_roi(const qz_lx_guided_filter_params& params, sce_ref_pla
   const auto offset = [](int mean, int a) { return std::max(mean - times(mean, a, 12), 0); };
   const auto line = [](int x, int a, int b) { return std::clamp(times(x, a, 12) + b, 0, 255); };
 
-  const int shift = params.scale_shift;
+  const int shift = params.scale_shift, radius = params.radius;
   const auto [mean, deviation] =
-      decimated_statistics(in, shift, params.margin() >> shift, params.radius, rooms);
+      decimated_statistics(in, shift, edge_aware_margin(shift, radius) >> shift, radius, rooms);
   const sce_ref_plane low_a = deviation, low_b = mean;
   transform_plane(low_a, slope, mean, deviation);
   transform_plane(low_b, offset, mean, low_a);

@@ -63,7 +63,12 @@ constexpr qz_lx_guided_filter_params edge_aware_params(int scale_shift, int radi
           .linear_thr1 = words.thr1};
 }
 
-// Smooths `in`, around which lies the margin of `params`, into another plane: flat areas become
-// their mean, and edges pass. Samples are 0 to 255.
+// The pixels that the filter below reads around a region.
+constexpr int edge_aware_margin(int scale_shift, int radius) {
+  return (2 * radius + (scale_shift != 0)) << scale_shift;
+}
+
+// Smooths `in`, around which lies that margin, into another plane: flat areas become their mean,
+// and edges pass. Samples are 0 to 255.
 void edge_aware_filter_roi(const qz_lx_guided_filter_params& params, sce_ref_plane in,
                            sce_ref_plane out, const filter_rooms& rooms);

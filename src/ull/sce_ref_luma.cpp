@@ -25,9 +25,8 @@ constexpr int de_margin = 2 * de_radius + 1;
 
 // The pixels around a tile for which the layers, the local background and the source are needed.
 constexpr int layer_margin = block * std::max(mde_margin, de_margin);
-constexpr int local_margin = layer_margin + edge_aware_params(global_scale, global_radius).margin();
-constexpr tile_border border = {local_margin +
-                                edge_aware_params(local_scale, local_radius).margin()};
+constexpr int local_margin = layer_margin + edge_aware_margin(global_scale, global_radius);
+constexpr tile_border border = {local_margin + edge_aware_margin(local_scale, local_radius)};
 
 using tile_scratch = sce_ref_scratch<6>;
 

@@ -36,7 +36,7 @@ std::optional<tone_curve> global_contrast_enhancement(const qz_lx_sce_settings& 
     return std::nullopt;
   }
 
-  gains[0] = gains[1];
+  gains[0] = gains[1];  // 0 / 0
   for (int i = 0; i < count; i++) {
     const int gain = std::min(round_half_away(4096 * gains[i]), 4 * 4096);  // or details overflow
     curve.of[i] = {int16_t(round_half_away(8 * lifted[i])), int16_t(gain)};

@@ -14,22 +14,23 @@ tile_enhancer::tile_enhancer(const qz_lx_sce_settings& settings, const tone_curv
       border{local_filter.margin() + global_filter.margin() + gain_margin},
       grain(std::max({2 * settings.mde_downscale, 2 * settings.de_downscale,
                       guided_filter_grain(std::max(settings.local_scale, settings.global_scale))})),
-      source_copy(border.around(size_of(in_multiples(largest, grain)))),
-      backgrounds(source_copy.size()) {}
+      layer_planes(border.around(size_of(in_multiples(largest, grain)))) {}
 
 // The layers of the tile, each with `gain_margin` around it.
 std::optional<sce_layers> tile_enhancer::image_decomposition(plane<const uint8_t> src,
                                                              ruk_rect tile) {
-  const auto layer = [&](int index) {
-    return backgrounds[index].region(border.width, border.width, tile.width, tile.height);
+  const auto background = [&](int index) {
+    const auto [data, step, width, height] = layer_planes[index];
+    const plane<uint16_t> words = {reinterpret_cast<uint16_t*>(data), 2 * step, width, height};
+    return words.region(border.width, border.width, tile.width, tile.height);
   };
   const auto smooth = [&](const qz_lx_guided_filter_params& filter, auto from, auto to,
                           int margin) {
     return qz_lx_guided_filter_roi(filter, qz_lx_roi_shrink(from, -margin),
                                    qz_lx_roi_shrink(to, -margin), filter_scratch);
   };
-  const plane<uint8_t> source = qz_lx_get_roi(src, tile, border, source_copy);
-  const plane<uint16_t> local = layer(0), global = layer(1);
+  const plane<uint8_t> source = qz_lx_get_roi(src, tile, border, layer_planes[0]);
+  const plane<uint16_t> local = background(1), global = background(3);
   LX_CHECK(
       smooth(local_filter, source, local, gain_margin + global_filter.margin()) == QZ_LX_ALGO_OK,
       std::nullopt, QZ_LX_SCE, "Local background filtering failed!");

@@ -10,7 +10,7 @@
 class tile_enhancer {
  public:
   tile_enhancer(const qz_lx_sce_settings& settings, const tone_curve& curve, ruk_rect largest);
-  explicit operator bool() const { return source_copy && backgrounds; }
+  explicit operator bool() const { return bool(layer_planes); }
 
   // Writes one tile of `dst`, or logs why not and leaves it alone.
   bool qz_lx_sce_roi(plane<const uint8_t> src, ruk_rect tile, plane<uint8_t> dst);
@@ -25,8 +25,7 @@ class tile_enhancer {
   const tile_border border;
   const int grain;  // of the sides of a tile, as in guided_filter.h, but for all steps
 
-  owned_plane<uint8_t> source_copy;
-  plane_stack<uint16_t, 2> backgrounds;
+  plane_stack<uint8_t, 5> layer_planes;  // a background takes two
   guided_filter_scratch filter_scratch;
   gain_map middle_gains, detail_gains;
 };
