@@ -1,4 +1,4 @@
-// SCE against a chain of the kit's functions over whole planes, its dumps and its failures.
+// SCE against its formula in real numbers, its dumps and its failures.
 #include "ull/sce.h"
 
 #include <cmath>
