@@ -193,7 +193,7 @@ TEST(sce, equals_its_formula) {
 TEST(sce, lifts_shadows_and_more_so_in_the_dark) {
   const tone_curve curve = *global_contrast_enhancement({});
   for (auto [level, lifted] : {std::pair{1, 2}, {10, 20}, {64, 101}, {128, 163}, {229, 229}}) {
-    EXPECT_EQ(std::lrint(curve.of[in_eighths(uint8_t(level))].lifted / 8.0), lifted);
+    EXPECT_EQ(std::lrint(curve.of[8 * level].lifted / 8.0), lifted);
   }
   EXPECT_EQ(curve.of[8 * 128].gain, 5209);
   EXPECT_EQ(curve.of[8 * 230].gain, 4096);
@@ -225,16 +225,18 @@ TEST(sce, dumps_the_steps_of_a_tile) {
   const test_folder folder;
   const test_log log(dumping_into(folder, 2));
   dice roll;
-  const picture src(roll, 80, 48);
+  const picture src(roll, 70, 40);
   enhanced({.roi_ratio = 1}, src);
-  for (const auto& [name, step] : plain_tile({}, src.y, {0, 0, 80, 48})) {
-    const auto shown = [&, &name = name](float value) {
+  for (const auto& [name, step] : plain_tile({}, src.y, in_multiples({0, 0, 70, 40}, 16))) {
+    const auto shown = [&, &name = name, &step = step](int x, int y) {
+      const float value = step[y][x];
       if (name == "gce-gain") return value * 4096 / 65535 * 255;
       if (name.ends_with("gain")) return (value * 8192 + 32768) / 65535 * 255;
       return std::min(std::abs(value), 255.0f);
     };
-    const std::string file = content_of(folder.file(dump_prefix() + name + "_80x48_P400.yuv"));
-    EXPECT_LT(furthest({file.begin(), file.begin() + 80 * 48}, combined(shown, step)), 1) << name;
+    const std::string file = content_of(folder.file(dump_prefix() + name + "_70x40_P400.yuv"));
+    EXPECT_LT(furthest({file.begin(), file.begin() + 70 * 40}, drawn(src.y.size(), shown)), 1)
+        << name;
   }
 }
 

@@ -31,8 +31,8 @@ constexpr overloaded find_moments = {guided_filter_moments_8u, guided_filter_mom
 constexpr overloaded apply = {guided_filter_apply_8u, guided_filter_apply_8u16u,
                               guided_filter_apply_16u};
 
-// Turns means of squares in plane 0 into a, and means in plane 1 into b, but for two radii along
-// their edges.
+// Turns means of squares in plane 0 into a, and means in plane 1 into b, but for a radius along
+// their edges, or two where the coefficients are smoothed.
 ruk_status find_coefficients(const qz_lx_guided_filter_params& params,
                              const coarse_planes& planes) {
   const int radius = params.radius;
