@@ -1,5 +1,6 @@
 // Histograms. Ask for the sizes, allocate a spec and a work buffer, fill the spec, and count with
-// it as often as wanted. Bin i counts the pixels from level i up to, not including, level i + 1.
+// it as often as wanted. Bin i counts the pixels from level i up to, not including, level i + 1: to
+// count white, the last level must be 256, or 65536 for 16u.
 #pragma once
 
 #include "kit/core/entry.h"

@@ -7,11 +7,13 @@
 // regions of one destination may run at the same time.
 //
 // `interpolation` is ruk_interp_nearest, ruk_interp_linear or ruk_interp_cubic; a source that is
-// too small for it gets the next simpler one. With ruk_interp_linear the perspective warps may
-// round down; ruk_interp_linear_half_up is the same to the nearest. The affine warps take any step,
-// the perspective warps positive ones. Two warnings say that nothing was written:
-// rukStsWrongIntersectROI when `srcRoi` lies outside the source, rukStsWrongIntersectQuad when
-// nothing of it lands in `dstRoi`.
+// too small for it gets the next simpler one. The cubic is Lagrange's, the polynomial through the
+// nearest four pixels along each axis. With ruk_interp_linear the perspective warps may round down;
+// ruk_interp_linear_half_up is the same to the nearest.
+//
+// The affine warps take any step, the perspective warps positive ones. Two warnings say that
+// nothing was written: rukStsWrongIntersectROI when `srcRoi` lies outside the source,
+// rukStsWrongIntersectQuad when nothing of it lands in `dstRoi`.
 #pragma once
 
 #include "kit/core/entry.h"
