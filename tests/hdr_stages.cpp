@@ -345,6 +345,35 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_red_for_no_motion) {
   });
 }
 
+// A grey sky at night, where one level of the reference stands for eight of the other frame's. What
+// moves before it is a ghost all the same.
+TEST(hdr_stages, deghosting_takes_the_noise_of_a_sky_for_no_motion) {
+  dice roll;
+  const ruk_size size = {160, 160};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint(reference, 45, 128, 128);
+  for (int y = 0; y < size.height; y += 2) {
+    for (int x = 0; x < size.width; x += 2) {
+      fill_plane(luma_of(reference).region(x, y, 2, 2), 45 + roll.between(-4, 4));
+    }
+  }
+  paint(other, 120, 128, 128);
+  fill_plane(luma_of(other).region(60, 60, 40, 40), 250);
+  qz_lx_deghost_params params = for_a_dark_reference(roll);
+  for (auto& table : params.luts) {
+    for (int v = 0; v < 256; v++) table[v] = byte(120 + 8 * (v - 45));
+  }
+  with_both_builds([&] {
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const auto sky = [](const qz_frame& frame) {
+      return image(luma_of(frame).band(0, 40)).samples;
+    };
+    EXPECT_EQ(sky(made), sky(other));
+    EXPECT_LT(luma_of(made)[80][80], 180);
+  });
+}
+
 // Only a strip along one side is dark, and there the other frame has a black edge, as one that was
 // shaken may have. That is no noise: what moved in the strip is a ghost.
 TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
@@ -389,29 +418,76 @@ int expanded(const image& coarse, int x, int y) {
       x, [&](int column) { return taps(y, [&](int row) { return 4 * coarse(column, row); }); });
 }
 
+image reduced(const image& fine) {
+  const auto taps = [](auto at) {
+    return rne((at(-2) + 4 * at(-1) + 6 * at(0) + 4 * at(1) + at(2)) * 0.0625f);
+  };
+  return {fine.width / 2 + 1, fine.height / 2 + 1, [&](int x, int y) {
+            return taps([&](int right) {
+              return taps([&](int down) { return fine(2 * x + right, 2 * y + down); });
+            });
+          }};
+}
+
+// From the fourth finest level on, the lightest of the 3 x 3 samples around each place.
+image highlights(const gaussian_pyramid& frame, int level) {
+  if (level < 3) return frame[level];
+  const image finer = highlights(frame, level - 1);
+  return {frame[level].width, frame[level].height, [&](int x, int y) {
+            int lightest = 0;
+            for (int i = 0; i < 9; i++) {
+              lightest = std::max(lightest, finer(2 * x - 1 + i % 3, 2 * y - 1 + i / 3));
+            }
+            return lightest;
+          }};
+}
+
+// No place of the top level is darker than one with less light, as far as the middle frame is
+// lighter and highlights have room.
+image in_order_of_light(const gaussian_pyramid (&frames)[3], const image& fused) {
+  const int top = frames[0].depth - 1;
+  const image lightest = highlights(frames[0], top);
+  const auto light = [&](int x, int y) {
+    return frames[0][top][y][x] + frames[1][top][y][x] + frames[2][top][y][x];
+  };
+  return {fused.width, fused.height, [&](int x, int y) {
+            int luma = 0;
+            for (int i = 0; i < fused.width * fused.height; i++) {
+              const int column = i % fused.width, row = i / fused.width;
+              if (light(column, row) <= light(x, y)) luma = std::max(luma, fused(column, row));
+            }
+            const int room = 235 - lightest(x, y) + frames[0][top][y][x];
+            return std::max(fused(x, y), std::min<int>({luma, frames[1][top][y][x], room}));
+          }};
+}
+
 image plain_fusion(const gaussian_pyramid (&frames)[3], int level,
                    const qz_lx_lumaproc_params& params, const qz_lx_luma_weights& weights) {
   const image zero(1, 1, [](int, int) { return 0; });
-  const bool top = level == frames[0].depth - 1;
-  const auto coarser = [&](int i) { return top ? zero : image(frames[i][level + 1]); };
+  const int top = frames[0].depth - 1;
+  const auto coarser = [&](int i) { return level == top ? zero : image(frames[i][level + 1]); };
   const image coarse[] = {coarser(0), coarser(1), coarser(2),
-                          top ? zero : plain_fusion(frames, level + 1, params, weights)};
-  return {frames[0][level].width, frames[0][level].height, [&](int x, int y) {
-            const auto luma = [&](int i) { return frames[i][level][y][x]; };
-            const auto detail = [&](int i) {
-              return float(4 * luma(i) - expanded(coarse[i], x, y));
-            };
-            const int dark = weights.tables[0][luma(0)], raw = weights.tables[1][luma(1)];
-            const float sum = detail(0) * dark + detail(1) * shifted(raw * (8191 - dark), 13) +
-                              detail(2) * (8191 - raw);
-            int mixed = std::clamp(shifted(rne(sum), 13), -8191, 8191);
-            if (level < params.sharpening_levels) {
-              mixed = shifted(mixed * (params.sharpness + 16), 4);
-            }
-            return std::max(
-                byte(shifted(expanded(coarse[3], x, y) + mixed, 2)),
-                std::min<int>(luma(1), level < 2 ? params.shadows * 4 / 5 : params.shadows));
-          }};
+                          level == top ? zero : plain_fusion(frames, level + 1, params, weights)};
+  const bool has_highlights = level >= 3 && level <= top - 3;
+  const image near = has_highlights ? reduced(highlights(frames[0], level)) : zero;
+  const int share = weights.tables[0][255];
+  const image fused(frames[0][level].width, frames[0][level].height, [&](int x, int y) {
+    const auto luma = [&](int i) { return frames[i][level][y][x]; };
+    const auto detail = [&](int i) { return float(4 * luma(i) - expanded(coarse[i], x, y)); };
+    const int dark =
+        std::max<int>(weights.tables[0][luma(0)], std::max(luma(1) - 239, 0) * (share / 16));
+    const int raw = weights.tables[1][luma(1)];
+    const float sum =
+        detail(0) * dark + detail(1) * shifted(raw * (8191 - dark), 13) + detail(2) * (8191 - raw);
+    int mixed = std::clamp(shifted(rne(sum), 13), -8191, 8191);
+    if (level < params.sharpening_levels) mixed = shifted(mixed * (params.sharpness + 16), 4);
+    const int light = shifted(expanded(coarse[3], x, y) + mixed, 2);
+    const int rise = std::max(shifted(expanded(near, x, y), 2) - luma(0), 0);
+    const int excess = std::max(light - std::max(235 - rise, int(luma(0))), 0);
+    return std::max(byte(light - shifted(excess * shifted(share, 7), 7)),
+                    std::min<int>(luma(1), level < 2 ? params.shadows * 4 / 5 : params.shadows));
+  });
+  return level == top && top >= 3 ? in_order_of_light(frames, fused) : fused;
 }
 
 TEST(hdr_stages, lumas_are_fused_level_by_level) {
@@ -421,7 +497,7 @@ TEST(hdr_stages, lumas_are_fused_level_by_level) {
     ruk_size size;
     qz_lx_lumaproc_params params;
   } cases[] = {{{2, 2}, {3, 4, 0}},
-               {{101, 75}, {5, 4, 0, 96}},
+               {{101, 75}, {6, 4, 0, 96}},
                {{64, 40}, {2, 1, 32}},
                {{2051, 9}, {1, 2, 7}}};
   with_both_builds([&] {
@@ -458,6 +534,49 @@ TEST(hdr_stages, fused_lumas_keep_the_texture_of_dark_things_in_bright_light) {
   const std::vector<uint8_t> hair = samples_of(fused.region(32, 32, 32, 32));
   const auto flat = std::ranges::count(hair, std::ranges::min(hair));
   EXPECT_LT(flat, hair.size() / 2);
+}
+
+// In a dim room the middle frame shows a white window, and the dark one the view from it. The less
+// say a host gives the dark frame, the less of this there is.
+TEST(hdr_stages, fused_lumas_show_the_view_from_a_window) {
+  dice roll;
+  const auto any = [&] { return test_plane(roll, 384, 256); };
+  const test_plane<> frames[] = {any(), any(), any()}, fused = any();
+  const int room[] = {8, 60, 120};
+  const ruk_rect window = {160, 96, 48, 48};
+  for (int i = 0; i < 3; i++) {
+    fill_plane(frames[i], room[i]);
+    fill_plane(frames[i].region(window), 255);
+  }
+  generate_plane(frames[0].region(window), [](int x, int) { return x / 8 % 2 ? 120 : 60; });
+  const auto range_of_view = [&](float highlights_weight) {
+    qz_lx_luma_weights weights;
+    qz_lx_weights_init(weights, 3, {.highlights_weight = highlights_weight});
+    qz_lx_luma_processing_host({frames[0], frames[1], frames[2]}, fused, {6, 4, 0, 96}, weights);
+    const auto [darkest, lightest] =
+        std::ranges::minmax(samples_of(fused.region(168, 104, 32, 32)));
+    return std::pair<int, int>(darkest, lightest);
+  };
+  const auto [darkest, lightest] = range_of_view(1);
+  EXPECT_LT(lightest, 250);
+  EXPECT_GT(lightest - darkest, 40);
+  EXPECT_EQ(range_of_view(0), std::pair(255, 255));
+}
+
+// The light of its right half is the dark frame's, and that of its left half the middle one's.
+TEST(hdr_stages, the_brighter_half_of_a_sky_is_no_darker) {
+  dice roll;
+  const auto any = [&] { return test_plane(roll, 192, 96); };
+  const test_plane<> frames[] = {any(), any(), any()}, fused = any();
+  const int left[] = {88, 176, 255}, right[] = {130, 255, 255};
+  for (int i = 0; i < 3; i++) {
+    fill_plane(frames[i], left[i]);
+    fill_plane(frames[i].region(96, 0, 96, 96), right[i]);
+  }
+  qz_lx_luma_weights weights;
+  qz_lx_weights_init(weights, 3, {});
+  qz_lx_luma_processing_host({frames[0], frames[1], frames[2]}, fused, {5, 4, 0, 96}, weights);
+  EXPECT_GE(fused[48][191], fused[48][0]);
 }
 
 // Chroma ------------------------------------------------------------------------------------------

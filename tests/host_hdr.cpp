@@ -344,11 +344,12 @@ TEST_F(hdr, composes_the_centres_of_larger_frames) {
 }
 
 TEST_F(hdr_reference, is_close_to_version_1) {
-  // Version 2 has darker strong colours, and towards the right and lower edges another light.
+  // Version 2 has darker strong colours, less of what only the dark frame shows, and towards the
+  // right and lower edges another light.
   const struct {
     int width, height;
     scene::area part;
-  } cases[] = {{640, 480, {0, 0, 480, 480}}, {1700, 250, {0, 200, 1040, 50}}};
+  } cases[] = {{640, 480, {0, 0, 240, 480}}, {1700, 250, {0, 200, 1040, 50}}};
   for (const auto& [width, height, part] : cases) {
     const std::array shots = scene::bracket(width, height);
     hdr_call call(shots);

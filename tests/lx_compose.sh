@@ -71,9 +71,9 @@ jpegtran -progressive bright.jpg >progressive.jpg
 expect 0 "384 x 288, $composed" '' --output out/o.jpg hdr 444.jpg 422.jpg progressive.jpg
 alike out/o.jpg hdr.jpg
 expect 0 "384 x 288, $composed" '' hdr dark.jpg middle.jpg bright.jpg --target 4 -o out/o.jpg
-# Towards the right and lower edges, version 2 has another light.
-cut_out 192x192+0+0 hdr.jpg corner.jpg
-cut_out 192x192+0+0 out/o.jpg corner_of_version_2.jpg
+# Version 2 has another light in the window, and towards the right and lower edges.
+cut_out 144x192+0+0 hdr.jpg corner.jpg
+cut_out 144x192+0+0 out/o.jpg corner_of_version_2.jpg
 alike corner_of_version_2.jpg corner.jpg
 expect 0 "384 x 288, $composed" '' hdr middle.jpg bright.jpg dark.jpg -o out/o.jpg
 cmp out/o.jpg hdr.jpg || fail "the order counts"

@@ -65,13 +65,15 @@ int usual_difference(const difference_counts& counts) {
   return difference;
 }
 
-// Most of a luma is green. Where that is nearly black in the reference, as also beside a strong
-// red, one of its levels may stand for many of a brighter frame's, and its noise looks like motion.
-// But most of a scene stands still, so what sets the frames apart in most of these blocks is noise,
-// as far as a few levels of the reference explain it.
+// Where a table is steep, as for a sky at night, one level of the reference stands for many of the
+// other frame's, and its noise looks like motion. So what a few levels explain is no motion.
+//
+// Most of a luma is green. Where that is nearly black, as also beside a strong red, a few levels
+// would explain nearly anything. But most of a scene stands still, so what sets the frames apart in
+// most of these blocks is noise.
 bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_levels& noise) {
-  constexpr int nearly_black = 32;  // from here on hardly any table is steep
-  constexpr int few = 8;            // less leaves specks, more leaves what has moved
+  constexpr int nearly_black = 32;
+  constexpr int few = 8;  // less leaves specks, more leaves what has moved
   constexpr int sampled_rows = 16;
   const int tolerated = params.luma_ramp.low;
   params.luma_ramp = {0, 255, 128, 7};  // keeps a difference as it is
@@ -103,14 +105,16 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
   };
   if (!deghost_roi_vec({inside.width, sampled_rows}, 1, make, sample)) return false;
 
+  for (int green = 0; green < 256; green++) {
+    noise.luma[green] = doubt_about(params.luts[1], green, few);
+  }
   const int limit = usual_difference(all);
   for (int green = 0; green < nearly_black; green++) {
     // If only one thing has that green, all of its blocks may have moved. If no sample has it,
     // those of the others speak for it.
     const auto& counts = by_green[green] == difference_counts{} ? all : by_green[green];
     const int difference = std::min(usual_difference(counts), limit);
-    noise.luma[green] =
-        std::clamp(difference - tolerated, 0, doubt_about(params.luts[1], green, few));
+    noise.luma[green] = std::clamp<int>(difference - tolerated, 0, noise.luma[green]);
   }
   return true;
 }

@@ -1,6 +1,8 @@
 // One walk from the coarsest level to the finest. No Laplacian pyramid is ever stored.
 #include "hdr/luma_blend.h"
 
+#include <algorithm>
+
 #include "hdr/luma_blend_loops.h"
 #include "registration/gaussian_pyramid.h"
 #include "util/owned_plane.h"
@@ -17,6 +19,59 @@ void fuse(const fusion_level& level) {
                  [&](int first, int last) { luma_blend_gauss_level_sse(level, first, last); });
 }
 
+// The highlights of a frame, from its fourth finest level on: each level has the lightest samples
+// of the one before it, and the first those of the frame's own. Empty without memory.
+struct highlight_pyramid : pyramid_levels<uint8_t> {
+  static constexpr int first = 3;
+  explicit highlight_pyramid(const gaussian_pyramid& frame);
+
+  owned_plane<uint8_t> buffer;
+};
+
+highlight_pyramid::highlight_pyramid(const gaussian_pyramid& frame) {
+  constexpr pyramid_layout layout = pyramid_layout::reaching;
+  const ruk_size size = frame[std::min(first, frame.depth - 1)].size();
+  buffer = owned_plane<uint8_t>(pyramid_extent(size, frame.depth - first, layout));
+  if (!buffer) return;
+  depth = frame.depth;
+  for (int k = first; k < depth; k++) {
+    const plane<const uint8_t> finer = k == first ? frame[k - 1] : planes[k - 1];
+    const auto sample = [&](int x, int y) {
+      return finer[std::clamp(y, 0, finer.height - 1)][std::clamp(x, 0, finer.width - 1)];
+    };
+    planes[k] = buffer.region(pyramid_place(size, k - first, layout));
+    generate_plane(planes[k], [&](int x, int y) {
+      uint8_t lightest = 0;
+      for (int i = 0; i < 9; i++) {
+        lightest = std::max(lightest, sample(2 * x - 1 + i % 3, 2 * y - 1 + i / 3));
+      }
+      return lightest;
+    });
+  }
+}
+
+// Where a sky nears white the dark frame takes over, in which it is much darker, and the part
+// beside the sun would end up darker than the rest. So each place of the coarsest level is lifted
+// to the lightest one that has no more light, but not beyond the middle frame, and as far as its
+// highlights stay below white.
+void keep_order_of_light(const fusion_level& top, plane<const uint8_t> highlights) {
+  const auto& [dark, middle, bright] = top.frames;
+  const auto light_at = [&](int x, int y) { return dark[y][x] + middle[y][x] + bright[y][x]; };
+  std::array<uint8_t, 3 * 255 + 1> lightest = {};  // by light
+  for (int y = 0; y < top.fused.height; y++) {
+    for (int x = 0; x < top.fused.width; x++) {
+      uint8_t& luma = lightest[light_at(x, y)];
+      luma = std::max(luma, top.fused[y][x]);
+    }
+  }
+  for (size_t i = 1; i < lightest.size(); i++) lightest[i] = std::max(lightest[i], lightest[i - 1]);
+  generate_plane(top.fused, [&](int x, int y) {
+    const int most = nearly_white - (highlights[y][x] - dark[y][x]);
+    return std::max<int>(top.fused[y][x],
+                         std::min<int>({lightest[light_at(x, y)], middle[y][x], most}));
+  });
+}
+
 }  // namespace
 
 ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>& frames,
@@ -31,7 +86,8 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
            "Building gaussian pyramids failed");
   // Fused levels take turns: the even ones lie in the corner of the output, the odd ones here.
   const owned_plane<uint8_t> odd_levels(pyramids[0][1].size());
-  if (!odd_levels) return rukStsNoMemErr;
+  const highlight_pyramid highlights(pyramids[0]);
+  if (!odd_levels || !highlights.buffer) return rukStsNoMemErr;
 
   fusion_level level = {};
   level.dark_weights = weights.tables[0].data();
@@ -49,7 +105,15 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
     // This limit would make one flat grey of what lies about it, such as dark hair in the sun. The
     // two finest levels bring the texture, and get room for it.
     level.shadows = k < 2 ? params.shadows * 4 / 5 : params.shadows;
+    // What lies about a highlight makes room for it, but not on the finest levels, which bring the
+    // texture, nor on the coarsest, which hold the light of whole rooms.
+    level.highlights = {};
+    if (k >= highlights.first && k <= top - 3) {
+      level.highlights = highlights[k + 1];  // which has served, and takes the softened level
+      pyr_down_gauss_8u_sse(highlights[k], highlights[k + 1]);
+    }
     fuse(level);
+    if (k == top && k >= highlights.first) keep_order_of_light(level, highlights[k]);
   }
   return rukStsNoErr;
 }

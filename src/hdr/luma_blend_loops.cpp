@@ -50,7 +50,7 @@ class expansion {
 
 class fusion {
  public:
-  explicit fusion(const fusion_level& level) : level(level) {
+  explicit fusion(const fusion_level& level) : level(level), most_dark(level.dark_weights[255]) {
     dark_weights.assign(level.dark_weights);
     middle_weights.assign(level.middle_weights);
   }
@@ -61,6 +61,7 @@ class fusion {
       const int count = (width + 1) / 2;
       for (int i = 0; i < 3; i++) coarser[i].prepare(level.coarser[i], y, left / 2, count);
       fused_coarser.prepare(level.fused_coarser, y, left / 2, count);
+      if (level.highlights.data) highlights.prepare(level.highlights, y, left / 2, count);
       const uint8_t* const rows[3] = {level.frames[0][y] + left, level.frames[1][y] + left,
                                       level.frames[2][y] + left};
       uint8_t* const to = level.fused[y] + left;
@@ -79,18 +80,33 @@ class fusion {
       const auto detail = [&](int i) {
         return 4 * of_parity(luma[i], parity) - coarser[i].at(coarse).of_parity[parity];
       };
+      // Where the middle frame nears white, all details are the dark one's.
+      const words whiteness = max(of_parity(luma[1], parity) - 239, all(0));  // up to 16
+      const words w0 = max(dark.of_parity[parity], whiteness * all(most_dark / 16));
       // The dark frame takes from the middle one alone: the weights may add up to more than 1.
-      const words w0 = dark.of_parity[parity];
       const words w1 =
           scaled(product(middle.of_parity[parity], full_luma_weight - w0), luma_weight_bits);
       const words w2 = full_luma_weight - middle.of_parity[parity];
       const longs sum = product(detail(0), w0) + product(detail(1), w1) + product(detail(2), w2);
       const words mixed = scaled(product(scaled(sum, luma_weight_bits), all(level.detail_gain)), 4);
-      fused[parity] = round_shift(fused_coarser.at(coarse).of_parity[parity] + mixed, 2);
+      const words light = round_shift(fused_coarser.at(coarse).of_parity[parity] + mixed, 2);
+      const words own = of_parity(luma[0], parity);
+      words rise = {};  // to the highlights near it
+      if (level.highlights.data) {
+        rise = max(round_shift(highlights.at(coarse).of_parity[parity], 2) - own, all(0));
+      }
+      fused[parity] = with_room(light, own, rise);
     }
     // In a bright scene the coarse levels are the dark frame's, and the details of shadows would
     // pull them down to black. Held up on every level, the shadows keep their texture.
     return max(interleaved(fused[0], fused[1]), min(luma[1], bytes{} + level.shadows));
+  }
+
+  // What would lift the highlights near it to white gives up half of what is too much, but nothing
+  // becomes darker than in the dark frame.
+  LX_INLINE words with_room(words light, words dark, words rise) const {
+    const words excess = max(light - max(nearly_white - rise, dark), all(0));
+    return light - part_of(excess, all(qz_lx_round_shift(most_dark, 7)), 7);
   }
 
   LX_INLINE static words scaled(longs value, int shift) {
@@ -98,8 +114,9 @@ class fusion {
   }
 
   const fusion_level level;
+  const int most_dark;  // the greatest of its weights
   word_table dark_weights, middle_weights;
-  expansion coarser[3], fused_coarser;
+  expansion coarser[3], fused_coarser, highlights;
 };
 
 }  // namespace

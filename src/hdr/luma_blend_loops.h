@@ -3,11 +3,14 @@
 
 #include "util/plane.h"
 
+constexpr int nearly_white = 235;  // where highlights should end
+
 // One level of the fusion.
 struct fusion_level {
   plane<const uint8_t> frames[3];   // this level of their Gaussian pyramids
   plane<const uint8_t> coarser[3];  // the next one
   plane<const uint8_t> fused_coarser;
+  plane<const uint8_t> highlights;  // of frame 0, as coarse; or null, and each pixel is its own
   plane<uint8_t> fused;
   const uint16_t* dark_weights;  // by the luma of frame 0, out of 8192
   const uint16_t* middle_weights;
