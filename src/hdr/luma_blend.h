@@ -1,5 +1,6 @@
 // Fuses the lumas of three exposures, detail by detail on their pyramids, so that no seam shows
-// where one takes over from another.
+// where one takes over from another. What the dark frame alone shows, such as the view from a
+// window, gets room below white.
 #pragma once
 
 #include <array>

@@ -13,7 +13,7 @@ constexpr int32_t full_luma_weight = (1 << luma_weight_bits) - 1;
 // Tuning always sets all but the knees of the shadows, without a record to the values given here.
 struct qz_lx_luma_config {
   float shadows_weight = 0.6f;       // the bright frame's share in the shadows
-  float highlights_weight = 1.0f;    // the dark frame's in the highlights
+  float highlights_weight = 1.0f;    // the dark frame's in the highlights, and the room they get
   int32_t shadows_knee_low = 48;     // lumas of the middle frame between which the bright one
   int32_t shadows_knee_high = 96;    // fades out
   int32_t mid_tones_knee_low = 176;  // twice the lumas of the dark frame between which it fades in
