@@ -349,7 +349,9 @@ TEST_F(hdr_reference, is_close_to_version_1) {
   const struct {
     int width, height;
     scene::area part;
-  } cases[] = {{640, 480, {0, 0, 240, 480}}, {1700, 250, {0, 200, 1040, 50}}};
+  } cases[] = {{640, 480, {0, 0, 240, 480}},  // left of the window, and below it
+               {640, 480, {0, 270, 480, 210}},
+               {1700, 250, {0, 200, 1040, 50}}};
   for (const auto& [width, height, part] : cases) {
     const std::array shots = scene::bracket(width, height);
     hdr_call call(shots);

@@ -86,7 +86,7 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
            "Building gaussian pyramids failed");
   // Fused levels take turns: the even ones lie in the corner of the output, the odd ones here.
   const owned_plane<uint8_t> odd_levels(pyramids[0][1].size());
-  const highlight_pyramid highlights(pyramids[0]);
+  highlight_pyramid highlights(pyramids[0]);
   if (!odd_levels || !highlights.buffer) return rukStsNoMemErr;
 
   fusion_level level = {};
@@ -109,8 +109,8 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
     // texture, nor on the coarsest, which hold the light of whole rooms.
     level.highlights = {};
     if (k >= highlights.first && k <= top - 3) {
-      level.highlights = highlights[k + 1];  // which has served, and takes the softened level
-      pyr_down_gauss_8u_sse(highlights[k], highlights[k + 1]);
+      pyr_down_gauss_8u_sse(highlights[k], highlights[k + 1]);  // which has served
+      level.highlights = highlights[k + 1];
     }
     fuse(level);
     if (k == top && k >= highlights.first) keep_order_of_light(level, highlights[k]);

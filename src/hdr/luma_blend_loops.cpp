@@ -103,7 +103,8 @@ class fusion {
   }
 
   // What would lift the highlights near it to white gives up half of what is too much, but nothing
-  // becomes darker than in the dark frame.
+  // becomes darker than in the dark frame. An excess that is too large for part_of ends white
+  // anyway.
   LX_INLINE words with_room(words light, words dark, words rise) const {
     const words excess = max(light - max(nearly_white - rise, dark), all(0));
     return light - part_of(excess, all(qz_lx_round_shift(most_dark, 7)), 7);
@@ -114,7 +115,7 @@ class fusion {
   }
 
   const fusion_level level;
-  const int most_dark;  // the greatest of its weights
+  const int most_dark;  // the greatest of dark_weights
   word_table dark_weights, middle_weights;
   expansion coarser[3], fused_coarser, highlights;
 };
