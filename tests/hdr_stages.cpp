@@ -429,9 +429,15 @@ image reduced(const image& fine) {
           }};
 }
 
-// From the fourth finest level on, the lightest of the 3 x 3 samples around each place.
+int first_of_highlights(const gaussian_pyramid& frame) {
+  int level = 1;
+  while (level < frame.depth - 1 && frame[level].width * frame[level].height > 28000) level++;
+  return level;
+}
+
+// From that level on, the lightest of the 3 x 3 samples around each place.
 image highlights(const gaussian_pyramid& frame, int level) {
-  if (level < 3) return frame[level];
+  if (level < first_of_highlights(frame)) return frame[level];
   const image finer = highlights(frame, level - 1);
   return {frame[level].width, frame[level].height, [&](int x, int y) {
             int lightest = 0;
@@ -468,7 +474,7 @@ image plain_fusion(const gaussian_pyramid (&frames)[3], int level,
   const auto coarser = [&](int i) { return level == top ? zero : image(frames[i][level + 1]); };
   const image coarse[] = {coarser(0), coarser(1), coarser(2),
                           level == top ? zero : plain_fusion(frames, level + 1, params, weights)};
-  const bool has_highlights = level >= 3 && level <= top - 3;
+  const bool has_highlights = level >= first_of_highlights(frames[0]) && level <= top - 3;
   const image near = has_highlights ? reduced(highlights(frames[0], level)) : zero;
   const int share = weights.tables[0][255];
   const image fused(frames[0][level].width, frames[0][level].height, [&](int x, int y) {
@@ -487,7 +493,7 @@ image plain_fusion(const gaussian_pyramid (&frames)[3], int level,
     return std::max(byte(light - shifted(excess * shifted(share, 7), 7)),
                     std::min<int>(luma(1), level < 2 ? params.shadows * 4 / 5 : params.shadows));
   });
-  return level == top && top >= 3 ? in_order_of_light(frames, fused) : fused;
+  return level == top ? in_order_of_light(frames, fused) : fused;
 }
 
 TEST(hdr_stages, lumas_are_fused_level_by_level) {
@@ -499,6 +505,7 @@ TEST(hdr_stages, lumas_are_fused_level_by_level) {
   } cases[] = {{{2, 2}, {3, 4, 0}},
                {{101, 75}, {6, 4, 0, 96}},
                {{64, 40}, {2, 1, 32}},
+               {{404, 300}, {6, 0, 0, 96}},
                {{2051, 9}, {1, 2, 7}}};
   with_both_builds([&] {
     dice roll;
@@ -561,6 +568,28 @@ TEST(hdr_stages, fused_lumas_show_the_view_from_a_window) {
   EXPECT_LT(lightest, 250);
   EXPECT_GT(lightest - darkest, 40);
   EXPECT_EQ(range_of_view(0), std::pair(255, 255));
+}
+
+// Lamps on a lit wall, which get room below white.
+TEST(hdr_stages, fused_lumas_are_the_same_at_any_size) {
+  dice roll;
+  qz_lx_luma_weights weights;
+  qz_lx_weights_init(weights, 3, {});
+  const auto between_lamps = [&](int scale) {
+    const auto any = [&] { return test_plane(roll, 300 * scale, 200 * scale); };
+    const test_plane<> frames[] = {any(), any(), any()}, fused = any();
+    const int wall[] = {100, 230, 255};
+    for (int i = 0; i < 3; i++) {
+      fill_plane(frames[i], wall[i]);
+      for (int x = 40; x < 260; x += 24) {
+        fill_plane(frames[i].region(x * scale, 90 * scale, 8 * scale, 8 * scale), 255);
+      }
+    }
+    const int levels = std::bit_width(unsigned(200 * scale)) - 2;
+    qz_lx_luma_processing_host({frames[0], frames[1], frames[2]}, fused, {levels, 0, 0}, weights);
+    return fused[94 * scale][156 * scale];
+  };
+  EXPECT_NEAR(between_lamps(4), between_lamps(1), 4);
 }
 
 // The light of its right half is the dark frame's, and that of its left half the middle one's.

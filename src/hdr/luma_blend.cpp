@@ -19,18 +19,23 @@ void fuse(const fusion_level& level) {
                  [&](int first, int last) { luma_blend_gauss_level_sse(level, first, last); });
 }
 
-// The highlights of a frame, from its fourth finest level on: each level has the lightest samples
-// of the one before it, and the first those of the frame's own. Empty without memory.
+// The highlights of a frame, on its coarser levels: each has the lightest samples of the one before
+// it, and the first those of the frame's own. Empty without memory.
 struct highlight_pyramid : pyramid_levels<uint8_t> {
-  static constexpr int first = 3;
   explicit highlight_pyramid(const gaussian_pyramid& frame);
 
+  int first = 1;
   owned_plane<uint8_t> buffer;
 };
 
 highlight_pyramid::highlight_pyramid(const gaussian_pyramid& frame) {
+  // By the samples of a level, not its number: so a picture looks the same at any size.
+  constexpr int most_samples = 28000;
+  const auto samples = [&](int level) { return frame[level].width * frame[level].height; };
+  while (first < frame.depth - 1 && samples(first) > most_samples) first++;
+
   constexpr pyramid_layout layout = pyramid_layout::reaching;
-  const ruk_size size = frame[std::min(first, frame.depth - 1)].size();
+  const ruk_size size = frame[first].size();
   buffer = owned_plane<uint8_t>(pyramid_extent(size, frame.depth - first, layout));
   if (!buffer) return;
   depth = frame.depth;
@@ -113,7 +118,7 @@ ruk_status qz_lx_luma_processing_host(const std::array<plane<const uint8_t>, 3>&
       level.highlights = highlights[k + 1];
     }
     fuse(level);
-    if (k == top && k >= highlights.first) keep_order_of_light(level, highlights[k]);
+    if (k == top) keep_order_of_light(level, highlights[k]);
   }
   return rukStsNoErr;
 }
