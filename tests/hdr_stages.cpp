@@ -216,7 +216,9 @@ void paint_patches(dice& roll, const qz_frame& reference, const qz_frame& other)
 qz_lx_deghost_params without_tables(dice& roll, const qz_lx_deghost_config& settings) {
   rgb_histograms any;
   qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), any);
-  return qz_lx_init_deghost_params(settings, any, any);
+  qz_lx_deghost_params params = qz_lx_init_deghost_params(settings, any, any);
+  params.white_rise = 0;
+  return params;
 }
 
 TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
@@ -404,6 +406,37 @@ TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
     qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
     EXPECT_LT(strip(made, 40)[20][20], 150) << side;
   }
+}
+
+// Someone passes before a window, which is white in the reference. The gap becomes as light as the
+// view, but a bar of the window stays dark.
+TEST(hdr_stages, deghosting_leaves_no_dark_figure_before_a_window) {
+  dice roll;
+  const ruk_size size = {160, 160};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint(reference, 0, 128, 128);
+  paint(other, 0, 128, 128);
+  const ruk_rect window = {20, 20, 120, 120}, bar = {80, 20, 4, 120}, figure = {60, 50, 50, 60};
+  generate_plane(luma_of(reference), [](int, int y) { return 40 + y; });
+  generate_plane(luma_of(other), [](int, int y) { return (40 + y) / 3; });
+  fill_plane(luma_of(reference).region(window), 255);
+  generate_plane(luma_of(other).region(window), [](int x, int) {
+    return x < 20 ? 90 : x < 80 ? 150 : 200;
+  });
+  fill_plane(luma_of(reference).region(bar), 60);
+  fill_plane(luma_of(other).region(bar), 20);
+  rgb_histograms of_reference, of_other;
+  qz_lx_calc_deghost_rgb_cdf_qz(reference, of_reference);
+  qz_lx_calc_deghost_rgb_cdf_qz(other, of_other);
+  const qz_lx_deghost_params params =
+      qz_lx_init_deghost_params(default_config().deghost_configs[0], of_reference, of_other);
+  fill_plane(luma_of(other).region(figure), 5);
+  with_both_builds([&] {
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    EXPECT_NEAR(luma_of(made)[80][96], 150, 10);
+    EXPECT_NEAR(luma_of(made)[80][82], 20, 10);
+  });
 }
 
 // Luma --------------------------------------------------------------------------------------------

@@ -91,7 +91,7 @@ bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_
     const frame_pair row = {frames.reference.region(pixels), frames.other.region(pixels)};
     const rgb_planes<uint8_t> rgb = {room[0], room[1], room[2]};
     const ghost_maps<uint8_t> differences = {
-        room[3].region(0, 0, inside.width, 1), room[3].region(0, 1, inside.width, 1), {}};
+        room[3].region(0, 0, inside.width, 1), room[3].region(0, 1, inside.width, 1), {}, {}};
     qz_lx_yuv420_to_rgb_sse(row.reference, rgb);
     deghost_roi_match_row(params, {}, row, differences);
     const std::lock_guard lock(counting);
@@ -142,9 +142,10 @@ bool map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
     const ruk_rect blocks = {-border, band.y - border, band.width, band.height};
     const frame_pair windows = {window_of(frames.reference, blocks, room[0]),
                                 window_of(frames.other, blocks, room[1])};
-    const auto reliability = raw.reliability.data ? raw.reliability.region(band) : raw.reliability;
-    deghost_roi_match_row(params, noise, windows,
-                          {raw.luma.region(band), raw.chroma.region(band), reliability});
+    const auto part = [&](plane<uint8_t> map) { return map.data ? map.region(band) : map; };
+    deghost_roi_match_row(
+        params, noise, windows,
+        {part(raw.luma), part(raw.chroma), part(raw.reliability), part(raw.shown)});
   });
 }
 
@@ -165,7 +166,7 @@ bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params
                     const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
   constexpr int band_height = 48;
   const auto make = [&] {
-    return plane_stack<uint8_t, 3>({raw.luma.width, band_height + 2 * border});
+    return plane_stack<uint8_t, 4>({raw.luma.width, band_height + 2 * border});
   };
   return deghost_roi_vec(dst.u.size(), band_height, make, [&](const auto& room, ruk_rect band) {
     const ruk_rect part = {border, border + band.y, band.width + 1, band.height + 1};
@@ -179,6 +180,12 @@ bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params
       qz_lx_ghost_map_dilate5(qz_lx_roi_shrink(raw.reliability.region(part), -2), grown,
                               reliability_gain);
       smoothed.reliability = grown;
+    }
+    if (raw.shown.data) {
+      // Twice the mean: what lies beside a frame or a roof stays as it is.
+      const plane<uint8_t> grown = room[3].region(0, 0, part.width, part.height);
+      qz_lx_ghost_map_dilate5(qz_lx_roi_shrink(raw.shown.region(part), -2), grown, 2 * unit_gain);
+      smoothed.shown = grown;
     }
     const ruk_rect pixels = {0, 2 * band.y, 2 * band.width, 2 * band.height};
     deghost_roi_blend_row(params, {frames.reference.region(pixels), frames.other.region(pixels)},
@@ -198,10 +205,11 @@ void copy_odd_edges(plane<const uint8_t> src, plane<uint8_t> dst) {
 
 ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<const uint8_t> other,
                               yuv_planes<uint8_t> dst, const qz_lx_deghost_params& params) {
-  const plane_stack<uint8_t, 3> maps({dst.u.width + 2 * border, dst.u.height + 2 * border});
+  const plane_stack<uint8_t, 4> maps({dst.u.width + 2 * border, dst.u.height + 2 * border});
   LX_CHECK(maps, rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
   const ghost_maps<uint8_t> raw = {maps[0], maps[1],
-                                   params.reliability_map ? maps[2] : plane<uint8_t>{}};
+                                   params.reliability_map ? maps[2] : plane<uint8_t>{},
+                                   params.white_rise ? maps[3] : plane<uint8_t>{}};
   const frame_pair frames = {reference, other};
   LX_CHECK(map_ghosts(frames, params, raw) && replace_ghosts(frames, params, raw, dst), rukStsErr,
            QZ_LX_DEGHOST, "Error in deghosting roi processing");

@@ -139,6 +139,17 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
           blended(other.v, matched.v, shares.chroma, share_bits)};
 }
 
+// Makes the luma lighter by that share of `rise`, which is in 1/64.
+LX_INLINE void raise(yuv_block& block, words share, uint8_t rise) {
+  for (bytes& luma : block.y) {
+    const auto half = [&](int parity) {
+      const words own = of_parity(luma, parity);
+      return own + part_of(part_of(own, share, share_bits), all(rise), 6);
+    };
+    luma = interleaved(half(0), half(1));
+  }
+}
+
 }  // namespace
 
 [[gnu::flatten]] void deghost_roi_match_row(const qz_lx_deghost_params& params,
@@ -161,11 +172,13 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
       // The first pixel of a block speaks for it.
       const auto& [r, g, b] = rgb.of[0];
       const words moved = max(luma - of_parity(luma_noise[g], 0), all(0));
-      const words colour = of_parity(colour_noise[min(min(r, g), b)], 0);
+      const bytes least = min(min(r, g), b);
+      const words colour = of_parity(colour_noise[least], 0);
       store_words(raw.luma[row], at, on_ramp(moved, params.luma_ramp));
       // Where lumas agree, a colour that the reference may have lost proves nothing.
       store_words(raw.chroma[row], at,
                   on_ramp(chroma - max(colour - moved, all(0)), params.chroma_ramp));
+      if (raw.shown.data) store_words(raw.shown[row], at, (of_parity(least, 0) < white_from) & 255);
       if (raw.reliability.data) store_words(raw.reliability[row], at, found.reliable & 255);
     });
   }
@@ -197,7 +210,11 @@ void qz_lx_ghost_map_dilate(plane<const uint8_t> src, plane<uint8_t> dst, int ga
       yuv_block block = load_block(frames.other, row, at);
       // Most blocks hold no ghost.
       if (any(top[0] | top[1] | bottom[0] | bottom[1] | shares.chroma)) {
-        block = mixed(block, to_yuv(match(to_rgb(load_block(frames.reference, row, at)))), shares);
+        yuv_block matched = to_yuv(match(to_rgb(load_block(frames.reference, row, at))));
+        if (smoothed.shown.data) {
+          raise(matched, 255 - load_words(smoothed.shown[row], at), params.white_rise);
+        }
+        block = mixed(block, matched, shares);
       }
       store_block(dst, row, at, block);
     });

@@ -11,6 +11,7 @@ struct ghost_maps {
   plane<T> luma, chroma;
   // 0 where the frames cannot tell, as both are too bright. Without data if it is not used.
   plane<T> reliability;
+  plane<T> shown;  // 0 where the reference is white. Without data if it is not used, too.
 };
 
 struct frame_pair {
