@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "hdr/chroma_blend.h"
+#include "hdr/colour_match.h"
 #include "hdr/deghost.h"
 #include "hdr/instance.h"
 #include "hdr/luma_blend.h"
@@ -679,18 +680,35 @@ struct plain_curve {
   std::array<float, 256> lights;
 };
 
+// Of the brightest channel, within a level.
+int brightness_of(const picture& frame, int x, int y) {
+  const int u = frame.u(x / 2, y / 2) - 128, v = frame.v(x / 2, y / 2) - 128;
+  return frame.y(x, y) + (std::max({v * 90, u * 113, u * -22 - v * 46}) >> 6);
+}
+
 triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
-                    const qz_lx_chroma_segment* segments, const plain_curve& curve) {
+                    const qz_lx_chroma_segment* segments, const plain_curve& curve,
+                    const std::array<uint8_t, 256>& matched) {
   const float wanted = curve.lights[luma];
   float mix[3] = {}, doubt = 0;
   for (size_t f = 0; f < frames.size(); f++) {
-    const triple codes = frames[f].rgb(x, y);
-    const float r = curve.lights[codes[0]], g = curve.lights[codes[1]], b = curve.lights[codes[2]];
-    const float own = r * 0.2126f + g * 0.7152f + b * 0.0722f;
+    triple codes = frames[f].rgb(x, y);
     const int red = (frames[f].v(x / 2, y / 2) - 128) * 107;
     const int blue = (frames[f].u(x / 2, y / 2) - 128) * 52;
     const int of_black = std::max({std::abs(red), std::abs(blue), std::abs(red + blue)}) >> 8;
-    const float present = std::max(curve.lights[std::max(frames[f].y(x, y), of_black)], 1.0f);
+    int present_luma = std::max(frames[f].y(x, y), of_black);
+    if (f == 0 && frames.size() > 1 &&
+        brightness_of(frames[1], x, y) >= segments[0].start + curve.white - 255) {
+      int change = 0;
+      for (int c = 0; c < 3; c++) {
+        change += (matched[codes[c]] - codes[c]) * std::array{38, 75, 15}[c];
+        codes[c] = matched[codes[c]];
+      }
+      present_luma = byte(present_luma + shifted(change, 7));
+    }
+    const float r = curve.lights[codes[0]], g = curve.lights[codes[1]], b = curve.lights[codes[2]];
+    const float own = r * 0.2126f + g * 0.7152f + b * 0.0722f;
+    const float present = std::max(curve.lights[present_luma], 1.0f);
     const bool is_grey = own <= curve.lights[9];
     const float own_doubt =
         is_grey ? 2
@@ -741,9 +759,16 @@ TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
       const std::vector<picture> pictures(used.begin(), used.end());
       const image luma(luma_of(output));
       ASSERT_EQ(qz_lx_chroma_blend_host(used, luma_of(output), output, segments, tone), 0);
+      std::array<uint8_t, 256> matched = {};
+      if (count > 1) {
+        const std::vector<uint16_t> lights(curve.lights.begin(), curve.lights.end());
+        matched = match_colours(planes_of(frames[0]), planes_of(frames[1]),
+                                segments[0].start + curve.white - 255, curve.white,
+                                std::span<const uint16_t, 256>(lights));
+      }
       expect_planes(output, [&](int channel, int column, int row) {
         return yuv_sample(channel, column, row, [&](int x, int y) {
-          return plain_colour(pictures, x, y, luma(x, y), segments, curve);
+          return plain_colour(pictures, x, y, luma(x, y), segments, curve, matched);
         });
       });
     }
@@ -801,6 +826,42 @@ TEST(hdr_stages, light_and_colours_hold_with_any_tone_curve) {
     EXPECT_NEAR(blended(gap, gap).y(40, 0), 20, 4) << "a dark gap with the chroma of warm light";
     const picture of_dark_frame = blended(drawn(at(90), 110, 150), drawn(at(white), 128, 128));
     EXPECT_GT(of_dark_frame.v(180, 0), 150) << "where the others are white";
+  }
+}
+
+// A tone curve makes a wall paler where more light falls on it. Where the middle frame nears white,
+// the colours of the dark one, which are stronger, take over without an edge.
+TEST(hdr_stages, the_colours_of_a_lit_wall_have_no_edge) {
+  dice roll;
+  const ruk_size size = {600, 2};
+  const auto code = [](double light) {
+    const double x = std::pow(std::min(light, 1.0), 1 / 2.2);
+    return std::lround(255 * x * x * (3 - 2 * x));
+  };
+  const auto wall = [&](double exposure) {
+    const test_plane<> rgb[] = {
+        {roll, size.width, 2}, {roll, size.width, 2}, {roll, size.width, 2}};
+    for (int c = 0; c < 3; c++) {
+      generate_plane(rgb[c], [&](int x, int) {
+        return code(exposure * std::array{1.0, 0.5, 0.25}[c] * x / size.width);
+      });
+    }
+    const test_frame frame = planar(roll, size);
+    qz_lx_rgb_to_yuv420_sse({rgb[0], rgb[1], rgb[2]}, planes_of(frame));
+    return frame;
+  };
+  const test_frame shots[] = {wall(0.25), wall(1), wall(4)}, output = wall(0.8);
+  qz_lx_chroma_segment segments[2];
+  qz_lx_chroma_stages_to_segments(default_config().chroma_stages, segments);
+  qz_lx_chroma_blend_host(std::array<qz_frame, 3>{shots[0], shots[1], shots[2]}, luma_of(output),
+                          output, segments, qz_lx_lut_gamma_bt709());
+
+  const picture middle(shots[1]), made(output);
+  for (int x = 0; x < size.width; x++) {
+    const auto [r, g, b] = middle.rgb(x, 0);
+    if (r < 230 || r > 250) continue;
+    const auto [red, green, blue] = made.rgb(x, 0);
+    EXPECT_NEAR(float(red) / (red + green + blue), float(r) / (r + g + b), 0.025) << r;
   }
 }
 

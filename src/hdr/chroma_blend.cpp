@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "hdr/chroma_blend_loops.h"
+#include "hdr/colour_match.h"
 #include "util/frame.h"
 #include "util/plane_ops.h"
 
@@ -61,6 +62,10 @@ int qz_lx_chroma_blend_host(std::span<const qz_frame> frames, plane<const uint8_
   job.luma = luma;
   job.output = planes_of(output);
   tabulate_light(curve, job);
+  if (job.frame_count > 1) {
+    job.near_white = segments[0].start + white - 255;
+    job.matched = match_colours(job.frames[0], job.frames[1], job.near_white, white, job.lights);
+  }
   // No doubt at the light of the first code, and a whole one at that of the second.
   const auto doubt_between = [&](int from, int to) {
     const float rise = job.lights[to] - job.lights[from];

@@ -25,6 +25,7 @@ class chroma_blend {
   explicit chroma_blend(const chroma_blend_job& job) : job(job) {
     lights.assign(job.lights);
     codes.assign(job.codes);
+    matched.assign(job.matched.data());
     for (int i = 0; i < job.frame_count - 1; i++) shares[i].assign(job.shares[i]);
   }
 
@@ -34,10 +35,14 @@ class chroma_blend {
     mixed_row mix[2];  // the first frame fills it
     for (int frame = 0; frame < job.frame_count; frame++) {
       const yuv_block yuv = load_block(job.frames[frame], chroma_row, at);
-      const rgb_block rgb = to_rgb(yuv);
+      rgb_block rgb = to_rgb(yuv);
       const bytes least = luma_of_black(yuv.u, yuv.v);
+      bytes luma[2] = {max(yuv.y[0], least), max(yuv.y[1], least)};
+      if (frame == 0 && job.frame_count > 1) {
+        match(load_block(job.frames[1], chroma_row, at), rgb, luma);
+      }
       for (int row = 0; row < 2; row++) {
-        add(frame, rgb.of[row], lights[max(yuv.y[row], least)], luminance[row], mix[row]);
+        add(frame, rgb.of[row], lights[luma[row]], luminance[row], mix[row]);
       }
     }
     rgb_block result;
@@ -60,6 +65,32 @@ class chroma_blend {
     const words red = (v - 128) * 107, blue = (u - 128) * 52, green = -(red + blue);
     const words luma = (max(red, all(0)) + max(green, all(0)) + max(blue, all(0))) >> 8;
     return interleaved(luma, luma);
+  }
+
+  // Matches the first frame's colours to the second one's where that nears white.
+  LX_INLINE void match(const yuv_block& second, rgb_block& rgb, bytes (&luma)[2]) const {
+    // By how much the brightest channel exceeds the luma.
+    const words u = second.u - 128, v = second.v - 128;
+    const words tint = max(max(v * 90, u * 113), u * -22 - v * 46) >> 6;
+    for (int row = 0; row < 2; row++) {
+      const auto nears_white = [&](int parity) {
+        return of_parity(second.y[row], parity) + tint >= all(job.near_white);
+      };
+      const words even = nears_white(0), odd = nears_white(1);
+      if (!any(even | odd)) continue;
+      const bytes marked = interleaved(even & 255, odd & 255);
+      words change[2] = {};  // of the luma, in 1/128
+      for (int c = 0; c < 3; c++) {
+        constexpr int16_t weights[] = {38, 75, 15};
+        const bytes before = rgb.of[row][c], after = marked ? matched[before] : before;
+        for (int parity = 0; parity < 2; parity++) {
+          change[parity] += (of_parity(after, parity) - of_parity(before, parity)) * weights[c];
+        }
+        rgb.of[row][c] = after;
+      }
+      luma[row] = interleaved(of_parity(luma[row], 0) + round_shift(change[0], 7),
+                              of_parity(luma[row], 1) + round_shift(change[1], 7));
+    }
   }
 
   LX_INLINE static words entry_of(reals light) {
@@ -107,6 +138,7 @@ class chroma_blend {
   const chroma_blend_job& job;
   word_table lights;
   long_table codes;
+  byte_table matched;
   byte_table shares[chroma_blend_job::most_frames - 1];
 };
 

@@ -1,6 +1,8 @@
 // The pixel loop of chroma_blend.h.
 #pragma once
 
+#include <array>
+
 #include "util/plane.h"
 
 // Here light runs from 0 to `most_light`. The darker it is, the closer lie its codes, and so do the
@@ -23,6 +25,10 @@ struct chroma_blend_job {
   yuv_planes<const uint8_t> frames[most_frames];
   // Of each later frame, out of 256, by its brightest channel.
   uint8_t shares[most_frames - 1][256];
+  // What the first frame's levels become where the second one's brightest channel is `near_white`
+  // or more.
+  int near_white;
+  std::array<uint8_t, 256> matched;
   plane<const uint8_t> luma;  // may be that of the output
   yuv_planes<uint8_t> output;
   uint16_t lights[256];  // of each code, rising
