@@ -272,11 +272,13 @@ typedef struct qz_lx_runtime_params {
   int32_t reserved1;
   // Their product is the sensor's total gain, analogue times digital: 1 at its base sensitivity. It
   // is about the ISO speed / 100; a host that knows only this passes it as `gain_a`, with 1 as
-  // `gain_b`. The noise that is taken out follows from the total. Version 1 lifts the shadows
-  // unless the digital `gain_b` is 3 or more, or only one frame takes part. Version 2 lifts them
-  // the less, the higher the total is; up to a total of 8 it leaves the luma as the first frame has
-  // it, and it has its full effect from 16. Below that its colours are still the enhanced ones, on
-  // luma that is less enhanced. With the built-in noise numbers it merges nothing near 8.
+  // `gain_b`. The noise that is taken out follows from the total. Small sensors have more of it:
+  // version 2 leaves the grain of some phones, and takes it out at twice their total. Version 1
+  // lifts the shadows unless the digital `gain_b` is 3 or more, or only one frame takes part.
+  // Version 2 lifts them the less, the higher the total is; up to a total of 8 it leaves the luma
+  // as the first frame has it, and it has its full effect from 16. Below that its colours are still
+  // the enhanced ones, on luma that is less enhanced. With the built-in noise numbers it merges
+  // nothing near 8.
   float gain_a;
   float gain_b;
   int32_t reserved2;

@@ -67,6 +67,15 @@ float plain_pixel(const settings& s, At at, float n) {
   return (wd + wa) * at(0, 0) + (1 - wd - wa) * (e * mean_of(flattest) + (1 - e) * mean_of(box));
 }
 
+// By how much a pixel is raised before it is rounded: the orders of a Bayer matrix of 8 x 8.
+float dither(int x, int y) {
+  int order = 0;
+  for (int bit = 0; bit < 3; bit++) {
+    order = 4 * order + 2 * ((x ^ y) >> bit & 1) + (y >> bit & 1);
+  }
+  return (float(order) - 31.5f) / 64;
+}
+
 std::vector<uint8_t> plain_filter(const settings& s, plane<uint8_t> src, plane<float> noise_map) {
   const owned_plane<float> map(noise_map.size()), noise(src.size());
   s.lnorm == 1 ? qz_lx_float_sqrt(noise_map, map) : qz_lx_float_plane_copy(noise_map, map);
@@ -78,7 +87,8 @@ std::vector<uint8_t> plain_filter(const settings& s, plane<uint8_t> src, plane<f
         return src[std::clamp(y + dy, 0, src.height - 1)][std::clamp(x + dx, 0, src.width - 1)] /
                256.0f;
       };
-      result.push_back(uint8_t(qz_lx_float_quantize(8, 8, plain_pixel(s, at, noise[y][x])) * 256));
+      const float pixel = plain_pixel(s, at, noise[y][x]) + dither(x, y) / 256;
+      result.push_back(uint8_t(qz_lx_float_quantize(8, 8, pixel) * 256));
     }
   }
   return result;

@@ -53,7 +53,7 @@ class band_filter {
     for (int y = top; y < bottom; y++) {
       filter_luma_row(settings, sets,
                       {window[settings.radius + y - top] + margin, noise[y], work[0] + margin,
-                       work[1] + margin, work[2] + margin, dst[y], dst.width});
+                       work[1] + margin, work[2] + margin, dst[y], dst.width, y});
     }
   }
 

@@ -143,6 +143,25 @@ floats mix(const qz_lx_sfnr_luma_settings& settings, const sfnr_luma_sets& sets,
   return (by_line + by_box) * pixel + (1 - by_line - by_box) * smooth;
 }
 
+// What each pixel of 8 x 8 is raised by before it is rounded, by the orders of a Bayer matrix. If
+// all were rounded alike, a smooth sky would get steps, of which the contrast stage makes rings.
+struct dither_matrix {
+  constexpr dither_matrix() {
+    constexpr int orders[2][2] = {{0, 2}, {3, 1}};
+    for (int y = 0; y < 8; y++) {
+      for (int x = 0; x < 8; x++) {
+        const int order =
+            16 * orders[y % 2][x % 2] + 4 * orders[y / 2 % 2][x / 2 % 2] + orders[y / 4][x / 4];
+        raise[y][x] = (order - 31.5f) / 64;
+      }
+    }
+  }
+
+  float raise[8][8] = {};
+};
+
+constexpr dither_matrix dither;
+
 }  // namespace
 
 [[gnu::flatten]] void filter_luma_row(const qz_lx_sfnr_luma_settings& settings,
@@ -154,8 +173,9 @@ floats mix(const qz_lx_sfnr_luma_settings& settings, const sfnr_luma_sets& sets,
     store(row.column_squares + x, column.squares);
   }
   for (ptrdiff_t x = 0; x < row.width; x += float_lanes) {
-    store(row.mixed + x, settings.lnorm == 1 ? mix<distances>(settings, sets, row, x)
-                                             : mix<variances>(settings, sets, row, x));
+    const floats mixed = settings.lnorm == 1 ? mix<distances>(settings, sets, row, x)
+                                             : mix<variances>(settings, sets, row, x);
+    store(row.mixed + x, mixed + load<floats>(&dither.raise[row.y % 8][x % 8]));
   }
   for (ptrdiff_t x = 0; x < row.width; x++) {
     row.result[x] = uint8_t(qz_lx_float_quantize(8, 0, row.mixed[x]));

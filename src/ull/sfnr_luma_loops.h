@@ -27,6 +27,7 @@ struct sfnr_luma_row {
   float *column_sums, *column_squares, *mixed;  // work memory
   uint8_t* result;
   int width;
+  int y;  // in the picture
 };
 
 PIXEL_LOOP(void, filter_luma_row, const qz_lx_sfnr_luma_settings& settings,
