@@ -754,6 +754,11 @@ TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
       const plain_curve curve(tone);
       const ruk_size size = {width, 60};
       const test_frame frames[] = {planar(roll, size), planar(roll, size), planar(roll, size)};
+      for (const int channel : {1, 2}) {  // the second has the colours of the first, but paler
+        transform_plane(
+            planes_of(frames[1])[channel], [](int c) { return 128 + (c - 128) / 4; },
+            planes_of(frames[0])[channel]);
+      }
       const test_frame output = planar(roll, size);
       const std::vector<qz_frame> used(frames, frames + count);
       const std::vector<picture> pictures(used.begin(), used.end());

@@ -11,7 +11,8 @@
 #include "util/plane.h"
 
 // Returns what each level of the dark frame becomes. Both frames have one size. `near_white` is the
-// level of the middle frame's brightest channel from which on the dark one's colours count.
+// level of the middle frame's brightest channel from which on the dark one's colours count, `white`
+// the level of white, and `lights` has the light of each.
 std::array<uint8_t, 256> match_colours(yuv_planes<const uint8_t> dark,
                                        yuv_planes<const uint8_t> middle, int near_white, int white,
                                        std::span<const uint16_t, 256> lights);

@@ -182,7 +182,7 @@ bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params
       smoothed.reliability = grown;
     }
     if (raw.shown.data) {
-      // Twice the mean: what lies beside a frame or a roof stays as it is.
+      // Twice the mean, so that nothing is lifted right beside a window frame or a roof.
       const plane<uint8_t> grown = room[3].region(0, 0, part.width, part.height);
       qz_lx_ghost_map_dilate5(qz_lx_roi_shrink(raw.shown.region(part), -2), grown, 2 * unit_gain);
       smoothed.shown = grown;

@@ -9,9 +9,9 @@
 template <class T>
 struct ghost_maps {
   plane<T> luma, chroma;
-  // 0 where the frames cannot tell, as both are too bright. Without data if it is not used.
-  plane<T> reliability;
-  plane<T> shown;  // 0 where the reference is white. Without data if it is not used, too.
+  // Without data where they are not used.
+  plane<T> reliability;  // 0 where the frames cannot tell, as both are too bright
+  plane<T> shown;        // 0 where the reference is white
 };
 
 struct frame_pair {
