@@ -47,9 +47,9 @@ odd last row or column, and the Exif data and colour profile of MIDDLE or FIRST.
                        which denoises more and takes 10 frames, not 8, is 6
   -g, --gain NUMBER    ull: the sensor's total gain, about its ISO speed / 100;
                        the default is 32. The higher, the more noise is taken
-                       out. If version 2 leaves grain, as that of some phones,
-                       give it twice that. It merges little below 16: up to 8
-                       only the colours, and near 8 nothing
+                       out. Where version 2 leaves grain, as with some phones,
+                       give twice that. It merges little below 16: up to 8 only
+                       the colours, and near 8 nothing
   -h, --help           print this text
 
 Exit status:

@@ -175,18 +175,15 @@ bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params
                                        params.chroma_dilate_gain, room[0], room[2]);
     smoothed.luma = ghost_map_smooth(raw.luma.region(part), params.luma_erode_gain,
                                      params.luma_dilate_gain, room[1], room[2]);
-    if (raw.reliability.data) {
-      const plane<uint8_t> grown = room[2].region(0, 0, part.width, part.height);
-      qz_lx_ghost_map_dilate5(qz_lx_roi_shrink(raw.reliability.region(part), -2), grown,
-                              reliability_gain);
-      smoothed.reliability = grown;
-    }
-    if (raw.shown.data) {
-      // Twice the mean, so that nothing is lifted right beside a window frame or a roof.
-      const plane<uint8_t> grown = room[3].region(0, 0, part.width, part.height);
-      qz_lx_ghost_map_dilate5(qz_lx_roi_shrink(raw.shown.region(part), -2), grown, 2 * unit_gain);
-      smoothed.shown = grown;
-    }
+    const auto dilated = [&](plane<uint8_t> map, int gain, plane<uint8_t> to) {
+      if (!map.data) return map;
+      const plane<uint8_t> grown = to.region(0, 0, part.width, part.height);
+      qz_lx_ghost_map_dilate5(qz_lx_roi_shrink(map.region(part), -2), grown, gain);
+      return grown;
+    };
+    smoothed.reliability = dilated(raw.reliability, reliability_gain, room[2]);
+    // Twice the mean, so that nothing is lifted right beside a window frame or a roof.
+    smoothed.shown = dilated(raw.shown, 2 * unit_gain, room[3]);
     const ruk_rect pixels = {0, 2 * band.y, 2 * band.width, 2 * band.height};
     deghost_roi_blend_row(params, {frames.reference.region(pixels), frames.other.region(pixels)},
                           smoothed, dst.region(pixels));
