@@ -2,12 +2,13 @@
 #include <bit>
 #include <cmath>
 #include <functional>
+#include <numeric>
 
 #include "hdr/chroma_blend.h"
-#include "hdr/colour_match.h"
 #include "hdr/deghost.h"
 #include "hdr/instance.h"
 #include "hdr/luma_blend.h"
+#include "hdr/shoulder.h"
 #include "library_test.h"
 #include "registration/gaussian_pyramid.h"
 #include "util/color_planes.h"
@@ -644,12 +645,16 @@ TEST(hdr_stages, the_brighter_half_of_a_sky_is_no_darker) {
 
 // Chroma ------------------------------------------------------------------------------------------
 
-// A tone curve that is straight between its linear values, of which 1023 is a light of 32255.
+// A tone curve that is straight between its linear values, but for its shoulder. Its lights are
+// square roots, of which that of white is 28671.
 struct plain_curve {
-  plain_curve(const forward_lut& codes) : codes(codes), white(byte(codes.back())) {
+  plain_curve(const forward_lut& codes, double shoulder)
+      : codes(codes), white(byte(codes.back())), shoulder(shoulder) {
+    double start = 0;
     for (int code = 0; code < 256; code++) {
-      ends[code] = code < 255 ? light_at(code + 0.5) : 32255;
-      lights[code] = std::round((code > 0 ? ends[code - 1] + ends[code] : ends[0]) / 2);
+      const double end = code < 255 ? light_at(code + 0.5) : 1;
+      lights[code] = std::round(std::sqrt((start + end) / 2) * 28671);
+      start = end;
     }
   }
 
@@ -657,58 +662,45 @@ struct plain_curve {
     if (code < codes[0]) return 0;
     int i = 0;
     while (i < 1023 && codes[i + 1] < code) i++;
-    if (i == 1023) return 32255;
-    return (i + (code - codes[i]) / (codes[i + 1] - codes[i])) * 32255 / 1023;
+    if (i == 1023) return 1;
+    return (i + (code - codes[i]) / (codes[i + 1] - codes[i])) / 1023 *
+           std::exp(shoulder * (std::pow(std::min(code / white, 1.0), 3) - 1));
   }
 
-  // Near black the light counts in steps of 4, and farther up in ever larger ones.
+  // The nearest. Near black the light counts in steps of 16, and farther up in ever larger ones.
   int code_of(float light) const {
-    const int step = std::bit_cast<int>(std::min(light, 32255.0f) + 512) >> 16;
-    const float middle = std::bit_cast<float>(step << 16 | 0x8000) - 512;
-    return std::ranges::upper_bound(ends, middle) - ends.begin();
+    const int step = std::bit_cast<int>(std::min(light, 28671.0f) + 4096) >> 15;
+    const float middle = std::bit_cast<float>(step << 15 | 0x4000) - 4096;
+    int code = 0;
+    while (code < 255 && (lights[code] + lights[code + 1]) / 2.0f < middle) code++;
+    return code;
   }
 
-  // 0 at the light of the first code, 1 at that of the second.
+  // 0 at the light of the first code, 1 at that of the second, or 0 if these are the same.
   float doubt(float light, int from, int to) const {
     const float rise = lights[to] - lights[from];
-    return std::max((light - lights[from]) * (1 / rise), 0.0f);
+    return rise == 0 ? 0 : std::max((light - lights[from]) * (1 / rise), 0.0f);
   }
 
   const forward_lut codes;
   const int white;
-  std::array<double, 256> ends;
-  std::array<float, 256> lights;
+  const double shoulder;
+  std::array<uint16_t, 256> lights;
 };
 
-// Of the brightest channel, within a level.
-int brightness_of(const picture& frame, int x, int y) {
-  const int u = frame.u(x / 2, y / 2) - 128, v = frame.v(x / 2, y / 2) - 128;
-  return frame.y(x, y) + (std::max({v * 90, u * 113, u * -22 - v * 46}) >> 6);
-}
-
 triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
-                    const qz_lx_chroma_segment* segments, const plain_curve& curve,
-                    const std::array<uint8_t, 256>& matched) {
+                    const qz_lx_chroma_segment* segments, const plain_curve& curve) {
   const float wanted = curve.lights[luma];
   float mix[3] = {}, doubt = 0;
   for (size_t f = 0; f < frames.size(); f++) {
-    triple codes = frames[f].rgb(x, y);
+    const triple codes = frames[f].rgb(x, y);
     const int red = (frames[f].v(x / 2, y / 2) - 128) * 107;
     const int blue = (frames[f].u(x / 2, y / 2) - 128) * 52;
     const int of_black = std::max({std::abs(red), std::abs(blue), std::abs(red + blue)}) >> 8;
-    int present_luma = std::max(frames[f].y(x, y), of_black);
-    if (f == 0 && frames.size() > 1 &&
-        brightness_of(frames[1], x, y) >= segments[0].start + curve.white - 255) {
-      int change = 0;
-      for (int c = 0; c < 3; c++) {
-        change += (matched[codes[c]] - codes[c]) * std::array{38, 75, 15}[c];
-        codes[c] = matched[codes[c]];
-      }
-      present_luma = byte(present_luma + shifted(change, 7));
-    }
+    const int present_luma = std::max(frames[f].y(x, y), of_black);
     const float r = curve.lights[codes[0]], g = curve.lights[codes[1]], b = curve.lights[codes[2]];
     const float own = r * 0.2126f + g * 0.7152f + b * 0.0722f;
-    const float present = std::max(curve.lights[present_luma], 1.0f);
+    const float present = std::max<float>(curve.lights[present_luma], 1);
     const bool is_grey = own <= curve.lights[9];
     const float own_doubt =
         is_grey ? 2
@@ -751,29 +743,30 @@ TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
     dice roll;
     for (const auto& [width, count, gamma] : cases) {
       const forward_lut tone = build_tone_luts(gamma, 1024, {"", ""}).forward;
-      const plain_curve curve(tone);
       const ruk_size size = {width, 60};
       const test_frame frames[] = {planar(roll, size), planar(roll, size), planar(roll, size)};
-      for (const int channel : {1, 2}) {  // the second has the colours of the first, but paler
-        transform_plane(
-            planes_of(frames[1])[channel], [](int c) { return 128 + (c - 128) / 4; },
-            planes_of(frames[0])[channel]);
+      // The second is lighter than the first, but its chroma is no stronger: there is a shoulder.
+      const auto first = planes_of(frames[0]), second = planes_of(frames[1]);
+      generate_plane(first.y, [](int x, int y) { return (x / 2 + y / 2) % 256; });
+      transform_plane(second.y, [](int luma) { return std::min(3 * luma, 255); }, first.y);
+      for (const int c : {1, 2}) {
+        transform_plane(first[c], [](int sample) { return 96 + sample / 4; }, first[c]);
+        copy_plane(first[c], second[c]);
       }
       const test_frame output = planar(roll, size);
       const std::vector<qz_frame> used(frames, frames + count);
       const std::vector<picture> pictures(used.begin(), used.end());
       const image luma(luma_of(output));
       ASSERT_EQ(qz_lx_chroma_blend_host(used, luma_of(output), output, segments, tone), 0);
-      std::array<uint8_t, 256> matched = {};
+      double shoulder = 0;
       if (count > 1) {
-        const std::vector<uint16_t> lights(curve.lights.begin(), curve.lights.end());
-        matched = match_colours(planes_of(frames[0]), planes_of(frames[1]),
-                                segments[0].start + curve.white - 255, curve.white,
-                                std::span<const uint16_t, 256>(lights));
+        const plain_curve own(tone, 0);
+        shoulder = find_shoulder(planes_of(frames[0]), planes_of(frames[1]), own.white, own.lights);
       }
+      const plain_curve curve(tone, shoulder);
       expect_planes(output, [&](int channel, int column, int row) {
         return yuv_sample(channel, column, row, [&](int x, int y) {
-          return plain_colour(pictures, x, y, luma(x, y), segments, curve, matched);
+          return plain_colour(pictures, x, y, luma(x, y), segments, curve);
         });
       });
     }
@@ -834,40 +827,61 @@ TEST(hdr_stages, light_and_colours_hold_with_any_tone_curve) {
   }
 }
 
-// A tone curve makes a wall paler where more light falls on it. Where the middle frame nears white,
-// the colours of the dark one, which are stronger, take over without an edge.
-TEST(hdr_stages, the_colours_of_a_lit_wall_have_no_edge) {
+// A camera shows the same thing the paler, the more light it gets. Fused to the luma of an exposure
+// between theirs, three frames have its colours, too, whether the host knows the curve or not.
+TEST(hdr_stages, colours_are_those_of_an_exposure_in_between) {
   dice roll;
   const ruk_size size = {600, 2};
   const auto code = [](double light) {
     const double x = std::pow(std::min(light, 1.0), 1 / 2.2);
     return std::lround(255 * x * x * (3 - 2 * x));
   };
-  const auto wall = [&](double exposure) {
-    const test_plane<> rgb[] = {
-        {roll, size.width, 2}, {roll, size.width, 2}, {roll, size.width, 2}};
-    for (int c = 0; c < 3; c++) {
-      generate_plane(rgb[c], [&](int x, int) {
-        return code(exposure * std::array{1.0, 0.5, 0.25}[c] * x / size.width);
-      });
-    }
-    const test_frame frame = planar(roll, size);
-    qz_lx_rgb_to_yuv420_sse({rgb[0], rgb[1], rgb[2]}, planes_of(frame));
-    return frame;
-  };
-  const test_frame shots[] = {wall(0.25), wall(1), wall(4)}, output = wall(0.8);
+  const forward_lut its_own = tabulate<1024>([&](int i) { return code(i / 1023.0); });
+  const std::array sky = {0.4, 0.6, 1.0}, candlelight = {1.0, 0.7, 0.05};
   qz_lx_chroma_segment segments[2];
   qz_lx_chroma_stages_to_segments(default_config().chroma_stages, segments);
-  qz_lx_chroma_blend_host(std::array<qz_frame, 3>{shots[0], shots[1], shots[2]}, luma_of(output),
-                          output, segments, qz_lx_lut_gamma_bt709());
-
-  const picture middle(shots[1]), made(output);
-  for (int x = 0; x < size.width; x++) {
-    const auto [r, g, b] = middle.rgb(x, 0);
-    if (r < 230 || r > 250) continue;
-    const auto [red, green, blue] = made.rgb(x, 0);
-    EXPECT_NEAR(float(red) / (red + green + blue), float(r) / (r + g + b), 0.025) << r;
+  for (const auto& colour : {sky, candlelight}) {
+    const auto shot = [&](double exposure) {  // the lighter, the farther to the right
+      const test_plane<> rgb[] = {
+          {roll, size.width, 2}, {roll, size.width, 2}, {roll, size.width, 2}};
+      for (int c = 0; c < 3; c++) {
+        generate_plane(rgb[c],
+                       [&](int x, int) { return code(exposure * colour[c] * x / size.width); });
+      }
+      const test_frame frame = planar(roll, size);
+      qz_lx_rgb_to_yuv420_sse({rgb[0], rgb[1], rgb[2]}, planes_of(frame));
+      return frame;
+    };
+    const test_frame dark = shot(0.25), middle = shot(1), bright = shot(4), between = shot(0.8);
+    for (const forward_lut& curve : {qz_lx_lut_gamma_bt709(), its_own}) {
+      const test_frame output = planar(roll, size);
+      copy_plane(luma_of(between), luma_of(output));
+      qz_lx_chroma_blend_host(std::array<qz_frame, 3>{dark, middle, bright}, luma_of(output),
+                              output, segments, curve);
+      const picture expected(between), made(output);
+      // Of the two brightest channels: a curve says too little about what is nearly black.
+      const auto difference = [](triple rgb) {
+        std::ranges::sort(rgb);
+        return rgb[2] - rgb[1];
+      };
+      int most = 0;
+      for (int x = 0; x < size.width; x++) {
+        const int off = difference(made.rgb(x, 0)) - difference(expected.rgb(x, 0));
+        most = std::max(most, std::abs(off));
+      }
+      EXPECT_LE(most, 8);
+    }
   }
+}
+
+// A host's curve may end far below what its frames hold.
+TEST(hdr_stages, a_low_white_has_no_shoulder) {
+  dice roll;
+  const test_frame noise = planar(roll, {64, 64}), black = planar(roll, {64, 64});
+  for (int c = 0; c < 3; c++) fill_plane(planes_of(black)[c], uint8_t(c == 0 ? 0 : 128));
+  std::array<uint16_t, 256> lights;
+  std::iota(lights.begin(), lights.end(), 0);
+  EXPECT_EQ(find_shoulder(planes_of(noise), planes_of(black), 20, lights), 0);
 }
 
 }  // namespace

@@ -2,9 +2,10 @@
 #include "hdr/chroma_blend.h"
 
 #include <bit>
+#include <cmath>
 
 #include "hdr/chroma_blend_loops.h"
-#include "hdr/colour_match.h"
+#include "hdr/shoulder.h"
 #include "util/frame.h"
 #include "util/plane_ops.h"
 
@@ -20,24 +21,28 @@ uint8_t share_on(const qz_lx_chroma_segment& segment, int brightness) {
 }
 
 // The curve's linear values are too few for its steep start: between them it is straight. A code
-// begins and ends half-way to its neighbours, and its light is that in the middle. Codes below the
-// curve's first have none.
-void tabulate_light(const forward_lut& curve, chroma_blend_job& job) {
-  constexpr double scale = double(most_light) / (linear_levels - 1);
-  const auto light_at = [](int entry) {
-    return std::bit_cast<float>((first_entry + entry) << 16 | 0x8000) - light_offset;
-  };
+// begins and ends half-way to its neighbours, and its light is that in the middle, with what the
+// shoulder adds. Codes below the curve's first have none. Each entry leads to the nearest light.
+void tabulate_light(const forward_lut& curve, int white, double shoulder, chroma_blend_job& job) {
   double start = 0;
-  for (int code = 0, next = 1, entry = 0; code < 256; code++) {
+  for (int code = 0, next = 1; code < 256; code++) {
     while (next < linear_levels && curve[next] <= code) next++;
-    double end = most_light;
+    double end = 1;
     if (code < 255 && next < linear_levels) {
       const double back = (curve[next] - code - 0.5) / (curve[next] - curve[next - 1]);
-      end = code < curve[0] ? 0 : (next - back) * scale;
+      const double gain = light_gain(shoulder, (code + 0.5) / white);
+      end = code < curve[0] ? 0 : (next - back) / (linear_levels - 1) * gain;
     }
-    job.lights[code] = round_half_away((start + end) / 2);
-    while (entry < light_entries && light_at(entry) < end) job.codes[entry++] = code;
+    job.lights[code] = round_half_away(std::sqrt((start + end) / 2) * most_light);
     start = end;
+  }
+  const auto light_at = [](int entry) {
+    const int middle = (2 * (first_entry + entry) + 1) << (entry_shift - 1);
+    return std::bit_cast<float>(middle) - light_offset;
+  };
+  for (int code = 0, entry = 0; entry < light_entries; entry++) {
+    while (code < 255 && 2 * light_at(entry) > job.lights[code] + job.lights[code + 1]) code++;
+    job.codes[entry] = code;
   }
 }
 
@@ -61,10 +66,10 @@ int qz_lx_chroma_blend_host(std::span<const qz_frame> frames, plane<const uint8_
   }
   job.luma = luma;
   job.output = planes_of(output);
-  tabulate_light(curve, job);
+  tabulate_light(curve, white, 0, job);
   if (job.frame_count > 1) {
-    job.near_white = segments[0].start + white - 255;
-    job.matched = match_colours(job.frames[0], job.frames[1], job.near_white, white, job.lights);
+    const double shoulder = find_shoulder(job.frames[0], job.frames[1], white, job.lights);
+    if (shoulder > 0) tabulate_light(curve, white, shoulder, job);
   }
   // No doubt at the light of the first code, and a whole one at that of the second.
   const auto doubt_between = [&](int from, int to) {

@@ -1,5 +1,5 @@
-// The colours of every frame, in linear light, are brought to the fused luminance and mixed. A
-// block of pixels runs through the whole chain at once.
+// The colours of every frame, as lights, are brought to the fused luminance and mixed. A block of
+// pixels runs through the whole chain at once.
 #include "hdr/chroma_blend_loops.h"
 
 #include "util/bt601.h"
@@ -8,13 +8,13 @@
 namespace LEVEL {
 namespace {
 
-struct linear_rgb {
+struct rgb_light {
   reals of[3];
   reals doubt;  // whether the scene has this colour: none at 0, the more the higher
 };
 
 // A doubtful colour yields to a surer one, however small the share of that is.
-LX_INLINE void mix_in(linear_rgb& mix, const linear_rgb& colour, reals share) {
+LX_INLINE void mix_in(rgb_light& mix, const rgb_light& colour, reals share) {
   const reals part = min(max(share, mix.doubt - colour.doubt), reals{} + 1);
   mix.doubt = min(mix.doubt, colour.doubt);
   for (int c = 0; c < 3; c++) mix.of[c] = mix.of[c] + (colour.of[c] - mix.of[c]) * part;
@@ -25,7 +25,6 @@ class chroma_blend {
   explicit chroma_blend(const chroma_blend_job& job) : job(job) {
     lights.assign(job.lights);
     codes.assign(job.codes);
-    matched.assign(job.matched.data());
     for (int i = 0; i < job.frame_count - 1; i++) shares[i].assign(job.shares[i]);
   }
 
@@ -35,12 +34,9 @@ class chroma_blend {
     mixed_row mix[2];  // the first frame fills it
     for (int frame = 0; frame < job.frame_count; frame++) {
       const yuv_block yuv = load_block(job.frames[frame], chroma_row, at);
-      rgb_block rgb = to_rgb(yuv);
+      const rgb_block rgb = to_rgb(yuv);
       const bytes least = luma_of_black(yuv.u, yuv.v);
-      bytes luma[2] = {max(yuv.y[0], least), max(yuv.y[1], least)};
-      if (frame == 0 && job.frame_count > 1) {
-        match(load_block(job.frames[1], chroma_row, at), rgb, luma);
-      }
+      const bytes luma[2] = {max(yuv.y[0], least), max(yuv.y[1], least)};
       for (int row = 0; row < 2; row++) {
         add(frame, rgb.of[row], lights[luma[row]], luminance[row], mix[row]);
       }
@@ -55,7 +51,7 @@ class chroma_blend {
   }
 
  private:
-  using mixed_row = linear_rgb[2];  // by parity
+  using mixed_row = rgb_light[2];  // by parity
 
   // What black with this chroma has as RGB. A dark gap shares the chroma of its bright sides, and
   // is lighter then than its own luma says.
@@ -67,46 +63,20 @@ class chroma_blend {
     return interleaved(luma, luma);
   }
 
-  // Matches the first frame's colours to the second one's where that nears white.
-  LX_INLINE void match(const yuv_block& second, rgb_block& rgb, bytes (&luma)[2]) const {
-    // By how much the brightest channel exceeds the luma.
-    const words u = second.u - 128, v = second.v - 128;
-    const words tint = max(max(v * 90, u * 113), u * -22 - v * 46) >> 6;
-    for (int row = 0; row < 2; row++) {
-      const auto nears_white = [&](int parity) {
-        return of_parity(second.y[row], parity) + tint >= all(job.near_white);
-      };
-      const words even = nears_white(0), odd = nears_white(1);
-      if (!any(even | odd)) continue;
-      const bytes marked = interleaved(even & 255, odd & 255);
-      words change[2] = {};  // of the luma, in 1/128
-      for (int c = 0; c < 3; c++) {
-        constexpr int16_t weights[] = {38, 75, 15};
-        const bytes before = rgb.of[row][c], after = marked ? matched[before] : before;
-        for (int parity = 0; parity < 2; parity++) {
-          change[parity] += (of_parity(after, parity) - of_parity(before, parity)) * weights[c];
-        }
-        rgb.of[row][c] = after;
-      }
-      luma[row] = interleaved(of_parity(luma[row], 0) + round_shift(change[0], 7),
-                              of_parity(luma[row], 1) + round_shift(change[1], 7));
-    }
-  }
-
   LX_INLINE static words entry_of(reals light) {
     const reals raised = min(light, reals{} + most_light) + light_offset;
-    const longs upper_half = {ints(raised.low) >> 16, ints(raised.high) >> 16};
-    return as_words(upper_half) - first_entry;
+    const auto entry = [](floats value) { return (ints(value) >> entry_shift) - first_entry; };
+    return as_words(longs{entry(raised.low), entry(raised.high)});
   }
 
   LX_INLINE void add(int frame, const bytes (&rgb)[3], pixel_words present, pixel_words wanted,
                      mixed_row& mix) const {
-    const pixel_words linear[3] = {lights[rgb[0]], lights[rgb[1]], lights[rgb[2]]};
+    const pixel_words light[3] = {lights[rgb[0]], lights[rgb[1]], lights[rgb[2]]};
     const bytes brightest = max(max(rgb[0], rgb[1]), rgb[2]);
     const bytes share = frame == 0 ? bytes{} : shares[frame - 1][brightest];
     for (int parity = 0; parity < 2; parity++) {
-      const auto channel = [&](int c) { return as_reals(linear[c].of_parity[parity]); };
-      const linear_rgb colour =
+      const auto channel = [&](int c) { return as_reals(light[c].of_parity[parity]); };
+      const rgb_light colour =
           with_luminance({channel(0), channel(1), channel(2)}, as_reals(present.of_parity[parity]),
                          as_reals(wanted.of_parity[parity]));
       if (frame == 0) {
@@ -120,7 +90,7 @@ class chroma_blend {
   // The colour of `rgb` at another luminance. Both are those of lumas: measured by its own light,
   // which is more than its luma says, a strong colour would turn dark. What is nearly black has no
   // colour, and becomes grey.
-  LX_INLINE linear_rgb with_luminance(const reals (&rgb)[3], reals present, reals wanted) const {
+  LX_INLINE rgb_light with_luminance(const reals (&rgb)[3], reals present, reals wanted) const {
     const reals own = rgb[0] * 0.2126f + rgb[1] * 0.7152f + rgb[2] * 0.0722f;  // BT.709
     const longs is_grey = {own.low <= job.black, own.high <= job.black};
     const reals gain = wanted / max(present, reals{} + 1);
@@ -138,7 +108,6 @@ class chroma_blend {
   const chroma_blend_job& job;
   word_table lights;
   long_table codes;
-  byte_table matched;
   byte_table shares[chroma_blend_job::most_frames - 1];
 };
 
