@@ -694,13 +694,12 @@ triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
   float mix[3] = {}, doubt = 0;
   for (size_t f = 0; f < frames.size(); f++) {
     const triple codes = frames[f].rgb(x, y);
+    const float r = curve.lights[codes[0]], g = curve.lights[codes[1]], b = curve.lights[codes[2]];
+    const float own = r * 0.2126f + g * 0.7152f + b * 0.0722f;
     const int red = (frames[f].v(x / 2, y / 2) - 128) * 107;
     const int blue = (frames[f].u(x / 2, y / 2) - 128) * 52;
     const int of_black = std::max({std::abs(red), std::abs(blue), std::abs(red + blue)}) >> 8;
-    const int present_luma = std::max(frames[f].y(x, y), of_black);
-    const float r = curve.lights[codes[0]], g = curve.lights[codes[1]], b = curve.lights[codes[2]];
-    const float own = r * 0.2126f + g * 0.7152f + b * 0.0722f;
-    const float present = std::max<float>(curve.lights[present_luma], 1);
+    const float present = std::max<float>(curve.lights[std::max(frames[f].y(x, y), of_black)], 1);
     const bool is_grey = own <= curve.lights[9];
     const float own_doubt =
         is_grey ? 2

@@ -22,8 +22,8 @@ uint8_t share_on(const qz_lx_chroma_segment& segment, int brightness) {
 
 // The curve's linear values are too few for its steep start: between them it is straight. A code
 // begins and ends half-way to its neighbours, and its light is that in the middle, with what the
-// shoulder adds. Codes below the curve's first have none. Each entry leads to the nearest light.
-void tabulate_light(const forward_lut& curve, int white, double shoulder, chroma_blend_job& job) {
+// shoulder adds. Codes below the curve's first have none.
+void tabulate_lights(const forward_lut& curve, int white, double shoulder, chroma_blend_job& job) {
   double start = 0;
   for (int code = 0, next = 1; code < 256; code++) {
     while (next < linear_levels && curve[next] <= code) next++;
@@ -36,6 +36,10 @@ void tabulate_light(const forward_lut& curve, int white, double shoulder, chroma
     job.lights[code] = round_half_away(std::sqrt((start + end) / 2) * most_light);
     start = end;
   }
+}
+
+// Each entry leads to the code whose light is nearest.
+void tabulate_codes(chroma_blend_job& job) {
   const auto light_at = [](int entry) {
     const int middle = (2 * (first_entry + entry) + 1) << (entry_shift - 1);
     return std::bit_cast<float>(middle) - light_offset;
@@ -66,11 +70,12 @@ int qz_lx_chroma_blend_host(std::span<const qz_frame> frames, plane<const uint8_
   }
   job.luma = luma;
   job.output = planes_of(output);
-  tabulate_light(curve, white, 0, job);
+  tabulate_lights(curve, white, 0, job);
   if (job.frame_count > 1) {
     const double shoulder = find_shoulder(job.frames[0], job.frames[1], white, job.lights);
-    if (shoulder > 0) tabulate_light(curve, white, shoulder, job);
+    if (shoulder > 0) tabulate_lights(curve, white, shoulder, job);
   }
+  tabulate_codes(job);
   // No doubt at the light of the first code, and a whole one at that of the second.
   const auto doubt_between = [&](int from, int to) {
     const float rise = job.lights[to] - job.lights[from];

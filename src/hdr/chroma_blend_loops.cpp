@@ -36,9 +36,8 @@ class chroma_blend {
       const yuv_block yuv = load_block(job.frames[frame], chroma_row, at);
       const rgb_block rgb = to_rgb(yuv);
       const bytes least = luma_of_black(yuv.u, yuv.v);
-      const bytes luma[2] = {max(yuv.y[0], least), max(yuv.y[1], least)};
       for (int row = 0; row < 2; row++) {
-        add(frame, rgb.of[row], lights[luma[row]], luminance[row], mix[row]);
+        add(frame, rgb.of[row], lights[max(yuv.y[row], least)], luminance[row], mix[row]);
       }
     }
     rgb_block result;
