@@ -44,15 +44,17 @@ struct picture {
   picture(const qz_frame& frame)
       : y(planes_of(frame).y), u(planes_of(frame).u), v(planes_of(frame).v) {}
 
-  triple rgb(int column, int row) const {
+  triple rgb(int column, int row, float strength = 1) const {
     const float luma = y(column, row);
-    const float cb = u(column >> 1, row >> 1) - 128, cr = v(column >> 1, row >> 1) - 128;
+    const float cb = (u(column >> 1, row >> 1) - 128) * strength;
+    const float cr = (v(column >> 1, row >> 1) - 128) * strength;
     return {byte(rne(1.402f * cr + luma)), byte(rne((-0.344136f * cb + luma) + -0.714136f * cr)),
             byte(rne(luma + 1.772f * cb))};
   }
 };
 
-int weighted(triple rgb, float r, float g, float b) {
+template <class Value>
+int weighted(const std::array<Value, 3>& rgb, float r, float g, float b) {
   return rne(r * rgb[0] + g * rgb[1] + b * rgb[2]);
 }
 
@@ -688,12 +690,15 @@ struct plain_curve {
   std::array<uint16_t, 256> lights;
 };
 
+constexpr float colour_boost = 1.25f;
+
+// Without the boost.
 triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
                     const qz_lx_chroma_segment* segments, const plain_curve& curve) {
   const float wanted = curve.lights[luma];
   float mix[3] = {}, doubt = 0;
   for (size_t f = 0; f < frames.size(); f++) {
-    const triple codes = frames[f].rgb(x, y);
+    const triple codes = frames[f].rgb(x, y, 1 / colour_boost);
     const float r = curve.lights[codes[0]], g = curve.lights[codes[1]], b = curve.lights[codes[2]];
     const float own = r * 0.2126f + g * 0.7152f + b * 0.0722f;
     const int red = (frames[f].v(x / 2, y / 2) - 128) * 107;
@@ -723,6 +728,27 @@ triple plain_colour(const std::vector<picture>& frames, int x, int y, int luma,
     }
   }
   return {curve.code_of(mix[0]), curve.code_of(mix[1]), curve.code_of(mix[2])};
+}
+
+std::array<float, 3> boosted(triple rgb) {
+  const float luma = 0.299f * rgb[0] + 0.587f * rgb[1] + 0.114f * rgb[2];
+  const auto channel = [&](int weak) {
+    return std::clamp(luma + (weak - luma) * colour_boost, 0.0f, 255.0f);
+  };
+  return {channel(rgb[0]), channel(rgb[1]), channel(rgb[2])};
+}
+
+// A sample of plane 0, 1 or 2 of the picture whose pixels are rgb(x, y) before the boost.
+template <class Rgb>
+int boosted_sample(int channel, int x, int y, Rgb rgb) {
+  if (channel == 0) return weighted(boosted(rgb(x, y)), 0.299f, 0.587f, 0.114f);
+  std::array<float, 3> mean = {};
+  for (int i = 0; i < 4; i++) {
+    const std::array<float, 3> pixel = boosted(rgb(2 * x + i % 2, 2 * y + i / 2));
+    for (int c = 0; c < 3; c++) mean[c] += pixel[c] / 4;
+  }
+  return byte(128 + (channel == 1 ? weighted(mean, -0.168736f, -0.331264f, 0.5f)
+                                  : weighted(mean, 0.5f, -0.418688f, -0.081312f)));
 }
 
 TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
@@ -764,7 +790,7 @@ TEST(hdr_stages, colours_are_brought_to_the_fused_luma_and_mixed) {
       }
       const plain_curve curve(tone, shoulder);
       expect_planes(output, [&](int channel, int column, int row) {
-        return yuv_sample(channel, column, row, [&](int x, int y) {
+        return boosted_sample(channel, column, row, [&](int x, int y) {
           return plain_colour(pictures, x, y, luma(x, y), segments, curve);
         });
       });
@@ -871,6 +897,27 @@ TEST(hdr_stages, colours_are_those_of_an_exposure_in_between) {
       EXPECT_LE(most, 8);
     }
   }
+}
+
+// The dark frame has next to no blue of a cream wall by a lamp, and the middle one much of it. One
+// that lies between the two would have 135, and of a yellow wall 35.
+TEST(hdr_stages, a_cream_wall_does_not_turn_lemon) {
+  dice roll;
+  qz_lx_chroma_segment segments[2];
+  qz_lx_chroma_stages_to_segments(default_config().chroma_stages, segments);
+  const auto blue_by = [&](int luma, int u, int v) {
+    const auto any = [&] { return planar(roll, {64, 64}); };
+    const test_frame dark = any(), middle = any(), bright = any(), output = any();
+    paint(dark, 102, 79, 161);  // R G B = 148 95 15
+    paint(middle, luma, u, v);
+    paint(bright, 255, 128, 128);
+    paint(output, luma - 12, 0, 0);
+    qz_lx_chroma_blend_host(std::array<qz_frame, 3>{dark, middle, bright}, luma_of(output), output,
+                            segments, qz_lx_lut_gamma_bt709());
+    return picture(output).rgb(32, 32)[2];
+  };
+  EXPECT_NEAR(blue_by(221, 90, 147), 135, 15);  // 248 221 154
+  EXPECT_NEAR(blue_by(196, 40, 166), 35, 15);   // 249 199 40
 }
 
 // A host's curve may end far below what its frames hold.

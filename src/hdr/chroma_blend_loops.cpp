@@ -20,6 +20,10 @@ LX_INLINE void mix_in(rgb_light& mix, const rgb_light& colour, reals share) {
   for (int c = 0; c < 3; c++) mix.of[c] = mix.of[c] + (colour.of[c] - mix.of[c]) * part;
 }
 
+// Cameras make colours about this much stronger after their tone curve. In warm light that clips
+// red and leaves next to no blue, and a cream wall would turn lemon at another exposure.
+constexpr float colour_boost = 1.25f;
+
 class chroma_blend {
  public:
   explicit chroma_blend(const chroma_blend_job& job) : job(job) {
@@ -34,7 +38,7 @@ class chroma_blend {
     mixed_row mix[2];  // the first frame fills it
     for (int frame = 0; frame < job.frame_count; frame++) {
       const yuv_block yuv = load_block(job.frames[frame], chroma_row, at);
-      const rgb_block rgb = to_rgb(yuv);
+      const rgb_block rgb = to_rgb(yuv, 1 / colour_boost);
       const bytes least = luma_of_black(yuv.u, yuv.v);
       for (int row = 0; row < 2; row++) {
         add(frame, rgb.of[row], lights[max(yuv.y[row], least)], luminance[row], mix[row]);
@@ -46,7 +50,7 @@ class chroma_blend {
         result.of[row][c] = codes[{{entry_of(mix[row][0].of[c]), entry_of(mix[row][1].of[c])}}];
       }
     }
-    store_block(job.output, chroma_row, at, to_yuv(result));
+    store_block(job.output, chroma_row, at, boosted(result));
   }
 
  private:
@@ -102,6 +106,30 @@ class chroma_blend {
 
   LX_INLINE static reals doubt_of(reals light, doubt_ramp ramp) {
     return max((light - ramp.start) * ramp.slope, reals{});
+  }
+
+  // Gives the colours their boost back. As in a camera, it clips some.
+  LX_INLINE static yuv_block boosted(const rgb_block& block) {
+    yuv_block yuv;
+    reals mean[3] = {};
+    for (int row = 0; row < 2; row++) {
+      words y[2];
+      for (int parity = 0; parity < 2; parity++) {
+        const auto channel = [&](int c) { return as_reals(of_parity(block.of[row][c], parity)); };
+        reals rgb[3] = {channel(0), channel(1), channel(2)};
+        const reals luma = rgb[0] * luma_of_rgb.r + rgb[1] * luma_of_rgb.g + rgb[2] * luma_of_rgb.b;
+        for (int c = 0; c < 3; c++) {
+          const reals strong = luma + (rgb[c] - luma) * colour_boost;
+          rgb[c] = min(max(strong, reals{}), reals{} + 255);
+          mean[c] = mean[c] + rgb[c] * 0.25f;
+        }
+        y[parity] = weighted(rgb, luma_of_rgb);
+      }
+      yuv.y[row] = interleaved(y[0], y[1]);
+    }
+    yuv.u = weighted(mean, {-0.168736f, -0.331264f, 0.5f}) + 128;
+    yuv.v = weighted(mean, {0.5f, -0.418688f, -0.081312f}) + 128;
+    return yuv;
   }
 
   const chroma_blend_job& job;

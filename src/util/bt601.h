@@ -43,9 +43,10 @@ LX_INLINE words weighted(const reals (&rgb)[3], colour_weights by) {
   return as_words(rounded(rgb[0] * by.r + rgb[1] * by.g + rgb[2] * by.b));
 }
 
-LX_INLINE rgb_block to_rgb(const yuv_block& block) {
-  const reals u = as_reals(block.u - 128);
-  const reals v = as_reals(block.v - 128);
+// With colours that many times as strong.
+LX_INLINE rgb_block to_rgb(const yuv_block& block, float strength = 1) {
+  const reals u = as_reals(block.u - 128) * strength;
+  const reals v = as_reals(block.v - 128) * strength;
   rgb_block rgb;
   for (int row = 0; row < 2; row++) {
     const reals even = as_reals(of_parity(block.y[row], 0));
