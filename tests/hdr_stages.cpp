@@ -351,33 +351,42 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_red_for_no_motion) {
   });
 }
 
-// A grey sky at night, where one level of the reference stands for eight of the other frame's. What
-// moves before it is a ghost all the same.
+// At night one level of a grey sky may stand for eight of the other frame's. By day the sky beside
+// a ridge may have a level that hardly anything shares, and the table leaps there from the ridge to
+// the rest of the sky. What moves before them is a ghost all the same.
 TEST(hdr_stages, deghosting_takes_the_noise_of_a_sky_for_no_motion) {
-  dice roll;
-  const ruk_size size = {160, 160};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint(reference, 45, 128, 128);
-  for (int y = 0; y < size.height; y += 2) {
-    for (int x = 0; x < size.width; x += 2) {
-      fill_plane(luma_of(reference).region(x, y, 2, 2), 45 + roll.between(-4, 4));
+  const struct {
+    int reference, noise, other, moving;
+    std::function<int(int)> table;
+  } cases[] = {{45, 4, 120, 250, [](int v) { return 120 + 8 * (v - 45); }},
+               {224, 1, 205, 20, [](int v) { return v < 226 ? 130 : 200; }}};
+  for (const auto& sky : cases) {
+    dice roll;
+    const ruk_size size = {160, 160};
+    const test_frame reference = planar(roll, size), other = planar(roll, size);
+    paint(reference, sky.reference, 128, 128);
+    for (int y = 0; y < size.height; y += 2) {
+      for (int x = 0; x < size.width; x += 2) {
+        const int luma = sky.reference + roll.between(-sky.noise, sky.noise);
+        fill_plane(luma_of(reference).region(x, y, 2, 2), luma);
+      }
     }
+    paint(other, sky.other, 128, 128);
+    fill_plane(luma_of(other).region(60, 60, 40, 40), sky.moving);
+    qz_lx_deghost_params params = for_a_dark_reference(roll);
+    for (auto& table : params.luts) {
+      for (int v = 0; v < 256; v++) table[v] = byte(sky.table(v));
+    }
+    with_both_builds([&] {
+      const test_frame made = planar(roll, size);
+      qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+      const auto top = [](const qz_frame& frame) {
+        return image(luma_of(frame).band(0, 40)).samples;
+      };
+      EXPECT_EQ(top(made), top(other));
+      EXPECT_GT(std::abs(luma_of(made)[80][80] - sky.moving), 70);
+    });
   }
-  paint(other, 120, 128, 128);
-  fill_plane(luma_of(other).region(60, 60, 40, 40), 250);
-  qz_lx_deghost_params params = for_a_dark_reference(roll);
-  for (auto& table : params.luts) {
-    for (int v = 0; v < 256; v++) table[v] = byte(120 + 8 * (v - 45));
-  }
-  with_both_builds([&] {
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
-    const auto sky = [](const qz_frame& frame) {
-      return image(luma_of(frame).band(0, 40)).samples;
-    };
-    EXPECT_EQ(sky(made), sky(other));
-    EXPECT_LT(luma_of(made)[80][80], 180);
-  });
 }
 
 // Only a strip along one side is dark, and there the other frame has a black edge, as one that was

@@ -47,11 +47,13 @@ yuv_planes<const uint8_t> window_of(yuv_planes<const uint8_t> picture, ruk_rect 
 }
 
 // How far a table may lead astray at a level: what a few levels more or less would make of it, but
-// for the 2 a level that the ramps allow for.
+// for the 2 a level that the ramps allow for. Hardly anything else may be as bright as a sky. Then
+// a table leaps there from one thing to another, and may be wrong by all of that.
 int doubt_about(const uint8_t (&table)[256], int level, int few) {
   const int below = table[level] - table[std::max(level - few, 0)];
   const int above = table[std::min(level + few, 255)] - table[level];
-  return std::max(std::max(below, above) - 2 * few, 0);
+  const int leap = std::max(below, above), doubt = std::max(leap - 2 * few, 0);
+  return level < 128 ? doubt : std::min(2 * doubt, leap);
 }
 
 // How many blocks have each difference.
