@@ -127,8 +127,8 @@ class chroma_blend {
       }
       yuv.y[row] = interleaved(y[0], y[1]);
     }
-    yuv.u = weighted(mean, {-0.168736f, -0.331264f, 0.5f}) + 128;
-    yuv.v = weighted(mean, {0.5f, -0.418688f, -0.081312f}) + 128;
+    yuv.u = weighted(mean, u_of_rgb) + 128;
+    yuv.v = weighted(mean, v_of_rgb) + 128;
     return yuv;
   }
 

@@ -38,6 +38,8 @@ struct colour_weights {
   float r, g, b;
 };
 constexpr colour_weights luma_of_rgb = {0.299f, 0.587f, 0.114f};
+constexpr colour_weights u_of_rgb = {-0.168736f, -0.331264f, 0.5f};
+constexpr colour_weights v_of_rgb = {0.5f, -0.418688f, -0.081312f};
 
 LX_INLINE words weighted(const reals (&rgb)[3], colour_weights by) {
   return as_words(rounded(rgb[0] * by.r + rgb[1] * by.g + rgb[2] * by.b));
@@ -71,8 +73,8 @@ LX_INLINE yuv_block to_yuv(const rgb_block& block) {
       const auto channel = [&](int c) { return as_reals(of_parity(block.of[row][c], parity)); };
       const reals rgb[3] = {channel(0), channel(1), channel(2)};
       y[parity] = weighted(rgb, luma_of_rgb);
-      u_sum += weighted(rgb, {-0.168736f, -0.331264f, 0.5f});
-      v_sum += weighted(rgb, {0.5f, -0.418688f, -0.081312f});
+      u_sum += weighted(rgb, u_of_rgb);
+      v_sum += weighted(rgb, v_of_rgb);
     }
     yuv.y[row] = interleaved(y[0], y[1]);
   }
