@@ -535,7 +535,8 @@ image plain_fusion(const gaussian_pyramid (&frames)[3], int level,
     if (level < params.sharpening_levels) mixed = shifted(mixed * (params.sharpness + 16), 4);
     const int light = shifted(expanded(coarse[3], x, y) + mixed, 2);
     const int rise = std::max(shifted(expanded(near, x, y), 2) - luma(0), 0);
-    const int excess = std::max(light - std::max(235 - rise, int(luma(0))), 0);
+    const int limit = 235 + std::max(luma(0) - 192, 0) / 4 - rise;
+    const int excess = std::max(light - std::max<int>(limit, luma(0)), 0);
     return std::max(byte(light - shifted(excess * shifted(share, 7), 7)),
                     std::min<int>(luma(1), level < 2 ? params.shadows * 4 / 5 : params.shadows));
   });
