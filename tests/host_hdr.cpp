@@ -187,6 +187,23 @@ TEST_F(hdr, lights_a_shaken_scene_like_a_still_one) {
   }
 }
 
+// The bright exposure has a black edge, as a program leaves it that has aligned the frames before.
+// What is dark must not be taken for that.
+TEST_F(hdr, keeps_dark_things_though_an_exposure_has_a_black_edge) {
+  constexpr int width = 512, height = 384;
+  const auto composed_with = [&](int edge) {
+    hdr_call call(still(scene::bracket(width, height)));
+    picture& bright = call.inputs[2];
+    for (int y = 0; y < height; y++) std::fill_n(bright.luma(y), edge, 0);
+    for (int y = 0; y < height / 2; y++) std::fill_n(bright.chroma(y), edge, 128);
+    call.input_pvs[2] = post_view(bright, width / 4, height / 4);
+    EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
+    return call.output;
+  };
+  const scene::area dark_corner = scene::landmarks_of(width, height).dark_corner;
+  EXPECT_LT(mean_difference(composed_with(32), composed_with(0), dark_corner), 2);
+}
+
 TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_else) {
   const auto moved = [](const scene::shake& shake) {
     return [=](scene::shot& it) { it.motion = scene::motion_of(shake, it.width, it.height); };

@@ -51,7 +51,7 @@ class composition {
   ruk_status warp();
   void dump_alignment() const;
   ruk_status deghost();
-  std::array<ruk_rect, 2> common_parts(const exposure_pair& pair) const;
+  std::array<ruk_rect, 2> common_parts(int i) const;
   ruk_status qz_lx_hdr_deghost_host(int pair, const rgb_histograms& of_reference,
                                     ruk_rect common_part) const;
   ruk_status qz_lx_hdr_lumaproc_host() const;
@@ -180,7 +180,7 @@ void composition::dump_alignment() const {
 
 ruk_status composition::deghost() {
   for (int i = 0; i < hdr_pair_count; i++) {
-    const auto [here, there] = common_parts(pairs[i]);
+    const auto [here, there] = common_parts(i);
     rgb_histograms of_reference;
     LX_CHECK(
         qz_lx_calc_deghost_rgb_cdf_qz(post_views[hdr_reference], here, of_reference) == rukStsNoErr,
@@ -192,17 +192,20 @@ ruk_status composition::deghost() {
 }
 
 // The parts of the post-views of the reference and of the other frame that show the same. What one
-// shows alone would spoil the match of their levels.
-std::array<ruk_rect, 2> composition::common_parts(const exposure_pair& pair) const {
+// shows alone would spoil the match of their levels. Pair i has the frames i and i + 1.
+std::array<ruk_rect, 2> composition::common_parts(int i) const {
+  const exposure_pair& pair = pairs[i];
   const auto [width, height] = luma_of(post_views[hdr_reference]).size();
   const qz_frame& whole = inputs[hdr_reference];  // which may be larger than the output
   const qz_lx_motion motion = pair.left_out ? qz_lx_motion() : pair.motion;
   const position centre = {output.width / 2.0, output.height / 2.0}, moved = motion.map(centre);
   const int right = 2 * std::lround((moved.x - centre.x) / whole.width * width / 2);
   const int down = 2 * std::lround((moved.y - centre.y) / whole.height * height / 2);
-  const int columns = width - std::abs(right), rows = height - std::abs(down);
-  return {{{std::max(-right, 0), std::max(-down, 0), columns, rows},
-           {std::max(right, 0), std::max(down, 0), columns, rows}}};
+  const int edge = black_edge(luma_of(post_views[i + 1]), luma_of(post_views[i]));
+  const int columns = width - std::abs(right) - 2 * edge;
+  const int rows = height - std::abs(down) - 2 * edge;
+  return {{{edge + std::max(-right, 0), edge + std::max(-down, 0), columns, rows},
+           {edge + std::max(right, 0), edge + std::max(down, 0), columns, rows}}};
 }
 
 ruk_status composition::qz_lx_hdr_deghost_host(int pair, const rgb_histograms& of_reference,
