@@ -6,10 +6,10 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
-#include <cstdlib>
 #include <new>
 
 #include "kit/core/alloc.h"
+#include "platform/platform.h"
 
 namespace {
 
@@ -29,12 +29,12 @@ failing_allocation::failing_allocation(int index, kind which) {
   countdown = index;
   counted = which;
   counting = true;
-  ruk_memory.malloc = [](size_t size) { return is_due() ? nullptr : std::malloc(size); };
+  ruk_memory.malloc = [](size_t size) { return is_due() ? nullptr : platform::allocate(size); };
 }
 
 failing_allocation::~failing_allocation() {
   counting = false;
-  ruk_memory.malloc = std::malloc;
+  ruk_memory.malloc = platform::allocate;
 }
 
 bool failing_allocation::happened() const { return countdown < 0; }

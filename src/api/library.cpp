@@ -5,6 +5,7 @@
 
 #include "api/config.h"
 #include "kit/core/cpu.h"
+#include "platform/platform.h"
 
 // On loading, since some calls need no context, and must not depend on whether there was one.
 [[gnu::constructor]] static void choose_kit_level() { ruk_init_cpu_dispatch(); }
@@ -27,4 +28,5 @@ void qz_lx_core_uninit(qz_lx_context* ctx) {
   qz_lx_set_diagnostics(false, 0);
   qz_lx_log_uninit();
   delete ctx;
+  platform::release_free_memory();
 }

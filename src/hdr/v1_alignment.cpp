@@ -17,17 +17,19 @@ owned_frame new_pyramid_frame(const qz_frame& frame, int depth) {
   return pyramid;
 }
 
-// `index` is that of the pair, which has a frame for each of its two pyramids.
+// `index` is that of the pair.
 ruk_status qz_lx_hdr_multires_and_alignment_host(const hdr_frames& frames, int index,
-                                                 const owned_frame (&pyramids)[2],
                                                  exposure_pair& pair) {
   const qz_frame partners[] = {frames[other_frames[index]], frames[hdr_reference]};
+  const int depth = pair.config.search_levels;
+  const owned_frame pyramids[] = {new_pyramid_frame(partners[0], depth),
+                                  new_pyramid_frame(partners[1], depth)};
   LX_CHECK(pyramids[0] && pyramids[1], rukStsNoMemErr, QZ_LX_HDR_CPU, "Out of memory");
 
   shared_status built;
   platform::parallel_each(2, [&](int i) {
-    built.report(qz_lx_build_multires_pyramid(&partners[i], &pair.histograms[i],
-                                              pair.config.search_levels, pyramids[i].get()));
+    built.report(qz_lx_build_multires_pyramid(&partners[i], &pair.histograms[i], depth,
+                                              pyramids[i].get()));
   });
   LX_CHECK(built.get() == rukStsNoErr, built.get(), QZ_LX_HDR_CPU,
            "Error building multiresolution pyramids");
@@ -50,17 +52,9 @@ ruk_status warp_plane(plane<const uint8_t> src, ruk_point margin, plane<uint8_t>
 }  // namespace
 
 ruk_status estimate_motions(const hdr_frames& frames, exposure_pairs& pairs) {
-  // All are taken here: the heap keeps what a worker took for that worker, and the later stages
-  // could not have it.
-  owned_frame pyramids[hdr_pair_count][2];
-  for (int i = 0; i < hdr_pair_count; i++) {
-    for (owned_frame& pyramid : pyramids[i]) {
-      pyramid = new_pyramid_frame(frames[hdr_reference], pairs[i].config.search_levels);
-    }
-  }
   shared_status status;
   platform::parallel_each(hdr_pair_count, [&](int i) {
-    status.report(qz_lx_hdr_multires_and_alignment_host(frames, i, pyramids[i], pairs[i]));
+    status.report(qz_lx_hdr_multires_and_alignment_host(frames, i, pairs[i]));
   });
   return status.get();
 }

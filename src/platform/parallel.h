@@ -41,9 +41,7 @@ void set_worker_count(int count);
 int worker_count();
 
 // Runs body(scratch, index) for each index of [0, count), or not at all: the scratch of every
-// thread is made with make() beforehand, and the result is false if one of them tests false. Its
-// memory comes from the caller's heap, which has what earlier stages gave back. The records lie on
-// the stack, because a small block between the large ones would keep the heap from joining them.
+// thread is made with make() beforehand, and the result is false if one of them tests false.
 template <class Make, class Body>
 [[nodiscard]] bool all_or_none(int count, const Make& make, const Body& body) {
   constexpr int most_threads = 64;

@@ -15,10 +15,12 @@ int64_t counter_frequency();  // its ticks a second
 bool local_time(std::tm& time, std::time_t seconds = std::time(nullptr));
 size_t page_size();
 
-// Memory that is written for the first time costs a fault for each page, and a large page costs
-// about as much as fifty of its 512 small ones. `block` and `size` are multiples of its size.
-constexpr size_t large_page_size = 2 << 20;
-void ask_for_large_pages(void* block, size_t size);
+// The standard heap, but for blocks from 64 KB on. It gives those back to the system between two
+// stages that both want them, or keeps them for the thread that had them. These lie in large pages,
+// which are the cheaper to write for the first time, and stay for the next block of any thread.
+void* allocate(size_t size);  // null without memory
+void deallocate(void* block);
+void release_free_memory();  // gives back what no block needs
 
 // While it lives, this thread and those that it starts round to the nearest, keep denormals and
 // trap nothing. Then it has its own floating-point state back, with the flags that it had.

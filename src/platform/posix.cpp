@@ -1,7 +1,6 @@
 // The platform on a POSIX system with an x86-64 processor.
 #include <cpuid.h>
 #include <immintrin.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include "platform/platform.h"
@@ -25,9 +24,6 @@ bool local_time(std::tm& time, std::time_t seconds) {
 }
 
 size_t page_size() { return sysconf(_SC_PAGESIZE); }
-
-// A system that has none goes on with small ones.
-void ask_for_large_pages(void* block, size_t size) { madvise(block, size, MADV_HUGEPAGE); }
 
 default_arithmetic::default_arithmetic() {
   std::fegetenv(&before);

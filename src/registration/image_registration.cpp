@@ -55,7 +55,6 @@ bool estimate_motions(std::span<const qz_frame> frames, int base, ruk_size size,
   if (!pyramids) return false;
 
   stopwatch watch;
-  // On this thread: the heap keeps what a worker took for that worker, and later stages need it.
   for (int i = 0; i < count; i++) {
     pyramids[i] = {luma_of(frames[i]).region(0, 0, size.width, size.height), depth};
     if (!pyramids[i]) return false;

@@ -1,17 +1,14 @@
 // Aligned blocks, cut from larger ones of the heap, and the kit's vectors and images in them.
 #include "kit/core/alloc.h"
 
-#include <cstdlib>
-
 #include "kit/core/align.h"
 #include "platform/platform.h"
 
-ruk_memory_hooks ruk_memory = {std::malloc, std::free};
+ruk_memory_hooks ruk_memory = {platform::allocate, platform::deallocate};
 
 namespace {
 
 constexpr int64_t alignment = 64;
-constexpr int64_t large_page = platform::large_page_size;
 
 // The word below an aligned block holds the start of the heap's own block.
 void*& heap_block_of(void* block) { return static_cast<void**>(block)[-1]; }
@@ -37,15 +34,9 @@ T* image(int width, int height, int* step, int channels = 1) {
 
 void* ruk_aligned_malloc(int64_t size) {
   if (size <= 0 || size > INT32_MAX) return nullptr;
-  // A large block lies in whole large pages: small ones at its ends would cost more than the rest.
-  // Smaller blocks would gain too, but waste too much.
-  const bool large = size >= large_page / 4;
-  const int64_t boundary = large ? large_page : alignment;
-  if (large) size = round_up(size, large_page);
-  char* heap_block = static_cast<char*>(ruk_memory.malloc(size + sizeof(void*) + boundary));
+  void* const heap_block = ruk_memory.malloc(size + sizeof(void*) + alignment);
   if (!heap_block) return nullptr;
-  void* block = align_up(heap_block + sizeof(void*), boundary);
-  if (large) platform::ask_for_large_pages(block, size);
+  void* const block = align_up(static_cast<char*>(heap_block) + sizeof(void*), alignment);
   heap_block_of(block) = heap_block;
   return block;
 }

@@ -1,11 +1,10 @@
-// Memory of the kit: blocks that start at a multiple of 64 bytes, in large pages where they are
-// large.
+// Memory of the kit: blocks that start at a multiple of 64 bytes.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
-// Where the kit's memory comes from: the standard heap, unless a test puts its own in place.
+// Where the kit's memory comes from: the platform's heap, unless a test puts its own in place.
 struct ruk_memory_hooks {
   void* (*malloc)(size_t size);
   void (*free)(void* block);

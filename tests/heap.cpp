@@ -1,0 +1,93 @@
+// The heap for the large blocks of all threads.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <fstream>
+#include <memory>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "platform/platform.h"
+
+namespace {
+
+using platform::allocate;
+using platform::deallocate;
+
+constexpr size_t megabyte = 1 << 20;
+
+struct freed {
+  void operator()(char* block) const { deallocate(block); }
+};
+using owned_block = std::unique_ptr<char, freed>;
+
+owned_block filled_block(size_t size, char content) {
+  owned_block block(static_cast<char*>(allocate(size)));
+  std::fill_n(block.get(), size, content);
+  return block;
+}
+
+size_t megabytes_in_use() {
+  size_t all, resident;
+  std::ifstream("/proc/self/statm") >> all >> resident;
+  return resident * platform::page_size() / megabyte;
+}
+
+TEST(heap, serves_many_threads_with_blocks_of_their_own) {
+  const auto serve = [](int seed) {
+    struct kept {
+      owned_block block;
+      size_t size = 0;
+      char content = 0;
+    } blocks[20];
+    std::mt19937 random(seed);
+    for (int turn = 0; turn < 2000; turn++) {
+      auto& [block, size, content] = blocks[random() % std::size(blocks)];
+      ASSERT_EQ(std::count(block.get(), block.get() + size, content), ptrdiff_t(size));
+      size = (random() % 2 ? 300'000 : 3'000) * (random() % 5);
+      content = char(random());
+      block = filled_block(size, content);
+    }
+  };
+  const std::jthread threads[] = {std::jthread(serve, 1), std::jthread(serve, 2),
+                                  std::jthread(serve, 3)};
+}
+
+TEST(heap, keeps_the_memory_of_a_thread_for_others_until_it_is_told) {
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+  GTEST_SKIP() << "A sanitizer takes memory of its own.";
+#endif
+  platform::release_free_memory();
+  const owned_block in_use = filled_block(megabyte, 7);
+  const size_t at_rest = megabytes_in_use();
+  for (int thread = 0; thread < 10; thread++) {
+    std::jthread([=] { filled_block((31 + thread) * megabyte, 1); });
+  }
+  EXPECT_NEAR(megabytes_in_use(), at_rest + 40, 4);
+  platform::release_free_memory();
+  EXPECT_NEAR(megabytes_in_use(), at_rest, 4);
+  EXPECT_EQ(*in_use, 7);
+}
+
+TEST(heap, serves_a_child_that_was_forked_while_a_thread_was_taking_memory) {
+  std::atomic<bool> done = false;
+  const std::jthread busy([&] {
+    while (!done) deallocate(allocate(megabyte));
+  });
+  for (int i = 0; i < 200 && !HasFailure(); i++) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(20);
+      _exit(filled_block(megabyte, 1) ? 0 : 1);
+    }
+    int status;
+    EXPECT_TRUE(waitpid(child, &status, 0) == child && status == 0) << status;
+  }
+  done = true;
+}
+
+}  // namespace
