@@ -12,6 +12,7 @@
 #include <cfenv>
 #include <functional>
 #include <iostream>
+#include <optional>
 #include <semaphore>
 #include <thread>
 
@@ -212,13 +213,43 @@ void forks(target where) {
   if (waitpid(child, &status, 0) != child || status != 0) std::_Exit(1);
 }
 
+// The children have not even the thread that is composing.
+void forks_during_the_first_composition(target where) {
+  const night_call call = small_burst_for(where);
+  any_host of_the_children(silent);
+  of_the_children.make_instance(where, call);
+  std::optional<any_host> first;
+  std::atomic<bool> begins = false;
+  std::thread composing([&] {
+    first.emplace(silent).make_instance(where, call);
+    begins = true;
+    first->outputs_of(call);
+  });
+  while (!begins) continue;
+  std::array<pid_t, 20> children;
+  for (pid_t& child : children) {
+    child = fork();
+    if (child == 0) {
+      alarm(100);
+      of_the_children.outputs_of(call);
+      std::_Exit(testing::Test::HasFailure());
+    }
+  }
+  for (const pid_t child : children) {
+    int status;
+    if (waitpid(child, &status, 0) != child || status != 0) std::_Exit(1);
+  }
+  composing.join();
+}
+
 // Unlike any_target, it has not started the library's workers when a life begins.
 class new_process : public testing::TestWithParam<target> {};
 INSTANTIATE_TEST_SUITE_P(, new_process, testing::ValuesIn(targets));
 
 TEST_P(new_process, ends_cleanly_with_a_live_context) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  for (const auto life : {exits, composes_while_it_exits, exits_while_a_thread_composes, forks}) {
+  for (const auto life : {exits, composes_while_it_exits, exits_while_a_thread_composes, forks,
+                          forks_during_the_first_composition}) {
     // One that hangs meets the alarm.
     EXPECT_EXIT((alarm(120), life(GetParam()), std::exit(0)), testing::ExitedWithCode(0), "");
   }

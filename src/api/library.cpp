@@ -7,8 +7,12 @@
 #include "kit/core/cpu.h"
 #include "platform/platform.h"
 
-// On loading, since some calls need no context, and must not depend on whether there was one.
-[[gnu::constructor]] static void choose_kit_level() { ruk_init_cpu_dispatch(); }
+// On loading, since some calls need no context, and must not depend on whether there was one. Nor
+// may a thread look at the caches when another forks the process: the child would wait for it.
+[[gnu::constructor]] static void know_processor() {
+  ruk_init_cpu_dispatch();
+  ruk_cache_sizes_here();
+}
 
 void qz_lx_core_init(qz_lx_context** out, qz_lx_acc_api* acc, const qz_lx_log_env* env,
                      const qz_lx_mem_callbacks* mem) {

@@ -35,9 +35,9 @@ void chr_calc_luminance_isp(rgb_planes<const uint16_t> colour, plane<uint16_t> l
 }
 
 // wanted / own, with the bits that the firmware has of it: fewer where `own` is very dark.
-void divide(plane<const uint16_t> wanted, plane<const uint16_t> own, plane<int32_t> gains) {
-  static const std::array reciprocals = qz_lx_hdr_reciprocal_lut();
-  const auto quotient = [](int32_t dividend, int32_t divisor) {
+void divide(plane<const uint16_t> wanted, plane<const uint16_t> own,
+            const reciprocal_lut& reciprocals, plane<int32_t> gains) {
+  const auto quotient = [&](int32_t dividend, int32_t divisor) {
     const int32_t gain = qz_lx_round_shift(dividend * reciprocals[divisor], 11);
     return gain << (gain_bits - quotient_bits(divisor));
   };
@@ -68,6 +68,7 @@ struct burst {
   plane<const uint8_t> luma;
   const qz_lx_chroma_segment* segments;
   const tone_luts& tone;
+  const reciprocal_lut reciprocals = qz_lx_hdr_reciprocal_lut();
 
   ruk_status blend_strip(ruk_rect strip, const work_planes& work, rgb_planes<uint8_t> codes) const;
 };
@@ -88,7 +89,7 @@ ruk_status burst::blend_strip(ruk_rect strip, const work_planes& work,
     dump(colour, "lin_%s_frm%d", k);
 
     chr_calc_luminance_isp(colour, work.own.region(used));
-    divide(work.wanted, work.own, work.gains.region(used));
+    divide(work.wanted, work.own, reciprocals, work.gains.region(used));
     for (int c = 0; c < 3; c++) qz_lx_chroma_normalize_plane(colour[c], work.gains);
     dump(colour, "norm_%s_frm%d", k);
     if (k == 0) continue;

@@ -54,7 +54,7 @@ void linearise(plane<const uint8_t> codes, const inverse_lut& inverse, plane<uin
   transform_plane(linear, look_up, codes);
 }
 
-std::array<uint16_t, linear_levels> qz_lx_hdr_reciprocal_lut() {
+reciprocal_lut qz_lx_hdr_reciprocal_lut() {
   return sample_rounded<linear_levels>(
       14, [](int i) { return double(2048 << quotient_bits(i)) / std::max(i, 1); });
 }

@@ -33,7 +33,8 @@ constexpr int quotient_bits(int luminance) {
 }
 
 // 1 / luminance with 11 bits of fraction more than that, in 14 bits.
-std::array<uint16_t, linear_levels> qz_lx_hdr_reciprocal_lut();
+using reciprocal_lut = std::array<uint16_t, linear_levels>;
+reciprocal_lut qz_lx_hdr_reciprocal_lut();
 
 struct tone_luts {
   forward_lut forward;

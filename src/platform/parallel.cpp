@@ -86,7 +86,14 @@ class pool {
     if (running_jobs == 0) stop();
   }
 
-  int worker_count() const { return count; }
+  // The first to ask decides.
+  int worker_count() {
+    int unknown = -1;
+    if (count == unknown) {
+      count.compare_exchange_strong(unknown, std::min(other_processors(), most_workers));
+    }
+    return count;
+  }
 
   void share(job& work) {
     running_jobs++;
@@ -196,8 +203,7 @@ class pool {
   job* newest = nullptr;
   std::atomic<int> running_jobs = 0;
   std::atomic<unsigned> shared_jobs = 0;  // so far; tells workers that are awake of a new one
-  // Of threads, once a loop was shared.
-  std::atomic<int> count = std::min(other_processors(), most_workers);
+  std::atomic<int> count = -1;  // of threads, once a loop was shared; negative while unknown
   bool stopping = false;
 };
 
@@ -214,6 +220,10 @@ pool& workers() {
       pthread_atfork(nullptr, nullptr, [] { new (&only.shared) pool; });
   return only.shared;
 }
+
+// On loading: if one thread made the pool when another forks the process, the child would wait for
+// a thread that it does not have.
+[[gnu::constructor]] void make_pool() { workers(); }
 
 }  // namespace
 

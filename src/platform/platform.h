@@ -44,7 +44,7 @@ class decimal_point {
   decimal_point& operator=(const decimal_point&) = delete;
 
  private:
-  locale_t before;
+  locale_t plain, before;
 };
 
 // Where the library looks for its configuration and writes its log and dumps. Variables, so that

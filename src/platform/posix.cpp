@@ -32,12 +32,13 @@ default_arithmetic::default_arithmetic() {
 
 default_arithmetic::~default_arithmetic() { std::fesetenv(&before); }
 
-decimal_point::decimal_point() {
-  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
-  before = uselocale(plain);
-}
+decimal_point::decimal_point()
+    : plain(newlocale(LC_ALL_MASK, "C", nullptr)), before(uselocale(plain)) {}
 
-decimal_point::~decimal_point() { uselocale(before); }
+decimal_point::~decimal_point() {
+  uselocale(before);
+  freelocale(plain);
+}
 
 static cpu_registers identify(uint32_t leaf, uint32_t subleaf) {
   cpu_registers found;
