@@ -35,10 +35,11 @@ TEST(tone_lut, of_the_host_is_taken_as_it_is) {
   EXPECT_EQ(log.take(), lines{});
 }
 
-TEST(tone_lut, a_missing_or_short_table_is_not_read) {
+TEST(tone_lut, a_missing_short_or_unfilled_table_counts_as_none) {
   test_log log;
   const auto wild = reinterpret_cast<const uint16_t*>(16);
-  for (const auto& [table, count] : {std::pair{wild, 1023}, {nullptr, 1024}}) {
+  const uint16_t zeros[1024] = {};
+  for (const auto& [table, count] : {std::pair{wild, 1023}, {nullptr, 1024}, {zeros, 1024}}) {
     EXPECT_EQ(build_tone_luts(table, count, {"M", "f"}).inverse[128], 266);
     const lines said = log.take();
     ASSERT_EQ(said.size(), 1u);

@@ -216,7 +216,8 @@ TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_els
                {"swung away", moved({.right = 200}), false},
                {"upside down", moved({.turn = 180}), false},
                {"white", [](scene::shot& it) { it.ev = 20; }, false},
-               {"black", [](scene::shot& it) { it.ev = -20; }, false}};
+               {"black", [](scene::shot& it) { it.ev = -20; }, false},
+               {"in the other's place", [](scene::shot& it) { it.ev = -it.ev; }, false}};
   const std::array<scene::shot, 3> sound = scene::bracket(544, 408);
   for (const int frame : {0, 2}) {
     std::array<scene::shot, 3> shots = sound;
@@ -230,6 +231,21 @@ TEST_P(hdr_picture, leaves_out_a_frame_that_moved_too_far_or_shows_something_els
       EXPECT_EQ(take_errors(), usual_errors(GetParam(), refusal_by(GetParam(), frame, has_motion)));
     }
   }
+}
+
+// As a driver may leave it. Its colours would spoil those of the whole scene.
+TEST_P(hdr_picture, leaves_out_a_bright_frame_of_which_half_is_missing) {
+  const auto errors_without = [&](int rows) {
+    hdr_call call(scene::bracket(544, 408));
+    picture& bright = call.inputs[2];
+    std::fill_n(bright.luma(408 - rows), rows * 544, 0);
+    std::fill_n(bright.chroma((408 - rows) / 2), rows / 2 * 544, 0);
+    call.input_pvs[2] = post_view(bright, call.output_pv.width, call.output_pv.height);
+    EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
+    return take_errors();
+  };
+  EXPECT_EQ(errors_without(204), usual_errors(GetParam(), refusal_by(GetParam(), 2, false)));
+  EXPECT_EQ(errors_without(40), usual_errors(GetParam()));
 }
 
 // A plain wall, flat and with noise. One of its exposures may have come out black or white, but for

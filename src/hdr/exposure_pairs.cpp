@@ -19,6 +19,18 @@ bool is_blank(const qz_lx_hist256& exposure) {
   return among(0, 2) >= nearly_all || among(250, 255) >= nearly_all;
 }
 
+// Whether what should be the darker of two exposures is the brighter one, as when the host mixed
+// them up, or the other is half empty: sorted, its pixels are then lighter by more than this limit
+// on average. A black coat before a third of one exposure makes half of that.
+bool are_swapped(const qz_lx_hist256& darker, const qz_lx_hist256& brighter) {
+  constexpr int limit = 5;
+  int excess = 0;
+  for (int level = 0; level < 256; level++) {
+    excess += std::max(brighter.lut[level] - darker.lut[level], 0);
+  }
+  return excess > limit * 255;
+}
+
 }  // namespace
 
 bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histograms) {
@@ -39,7 +51,9 @@ void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposu
   for (int i = 0; i < hdr_pair_count; i++) {
     const int k = other_frames[i];
     exposure_pair& pair = pairs[i];
-    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}, is_blank(histograms[k])};
+    const bool is_useless =
+        is_blank(histograms[k]) || are_swapped(histograms[i], histograms[i + 1]);
+    pair = {{histograms[k], histograms[hdr_reference]}, configs[k], {}, is_useless};
     qz_lx_me_config& config = pair.config;
     config.ref_pyramid = 1;  // of the pair's own two; the settings number those of a whole burst
     if (config.sampling == QZ_LX_ME_GRID) continue;

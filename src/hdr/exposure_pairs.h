@@ -23,7 +23,8 @@ using exposure_pairs = std::array<exposure_pair, hdr_pair_count>;
 // False on failure.
 bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histograms);
 
-// Makes the pairs for frames of the size. An exposure that shows nothing is left out.
+// Makes the pairs for frames of the size. An exposure that shows nothing is left out, and one that
+// lies on the wrong side of the reference.
 void pair_exposures(ruk_size size, const exposure_histograms& histograms, exposure_pairs& pairs);
 
 // Finds the motion of a pair on the pyramids of its two frames, or leaves its frame out.

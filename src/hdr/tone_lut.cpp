@@ -20,7 +20,7 @@ std::array<uint16_t, Count> sample_rounded(int bits, Curve y) {
 }  // namespace
 
 std::optional<forward_lut> qz_lx_lut_from_table(const uint16_t* table, uint32_t count) {
-  if (!table || count < linear_levels) return std::nullopt;
+  if (!table || count < linear_levels || table[0] >= table[linear_levels - 1]) return std::nullopt;
   return tabulate<linear_levels>([=](int i) { return table[i]; });
 }
 

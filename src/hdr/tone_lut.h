@@ -15,8 +15,8 @@ constexpr int linear_levels = 1024;
 using forward_lut = std::array<uint16_t, linear_levels>;  // from a linear value to its code
 using inverse_lut = std::array<uint16_t, 256>;            // and from a code to its linear value
 
-// The first copies the host's table, codes above 255 too; it is none, and reads nothing, if that is
-// null or has fewer than 1024 entries.
+// The first copies the host's table, codes above 255 too. It is none, and reads nothing, if that is
+// null or has fewer than 1024 entries, and none if the table does not rise: nobody has filled it.
 std::optional<forward_lut> qz_lx_lut_from_table(const uint16_t* table, uint32_t count);
 forward_lut qz_lx_lut_gamma_bt709();
 
