@@ -59,7 +59,7 @@ TEST_P(ull, is_clean_and_sharp_and_shows_what_moved_once) {
   for (const scene::area ball : {scene::ball_area(shots[0]), scene::ball_area(shots[4])}) {
     EXPECT_LT(mean_difference(result, ideal, ball), 0.25 * mean_difference(ghost, ideal, ball));
   }
-  EXPECT_LT(mean_difference(call.output_pv, post_view(result, 256, 192), {0, 0, 256, 192}), 4);
+  EXPECT_LT(mean_difference(call.output_pv, post_view(result, 256, 192), {0, 0, 256, 192}), 3);
 }
 
 TEST_P(ull, makes_a_uniform_picture_of_a_uniform_burst) {

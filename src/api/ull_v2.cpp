@@ -122,7 +122,7 @@ qz_lx_err compose(qz_lx_ull_v2_instance& instance, const ull_call& call,
   LX_CHECK(status == QZ_LX_ERR_NONE, status, front, "ULL platform specific compose failed.");
   LX_CHECK(blend_by_gain(gain, luma_of(*call.in), luma_of(*call.out)) == rukStsNoErr,
            QZ_LX_ERR_INTERNAL, front, "Failed to blend input and output frames");
-  LX_CHECK(qz_lx_scale_qz_frame(call.out, call.out_pv, qz_lx_scale_interp_nearest) == 0,
+  LX_CHECK(qz_lx_scale_qz_frame(call.out, call.out_pv, qz_lx_scale_interp_bilinear) == 0,
            QZ_LX_ERR_INTERNAL, front, "Scaling of the postview frame failed.");
   return QZ_LX_ERR_NONE;
 }
