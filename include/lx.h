@@ -13,12 +13,17 @@
 // and to what open_firmware returns: these must last until qz_lx_uninit. What the library makes
 // goes back through the matching call. Reserved fields are 0.
 //
+// Memory. What a call has taken stays with the library for the next one, until the last instance or
+// the context ends. Its 16 GB of addresses cost nothing.
+//
 // Threads. qz_lx_init and qz_lx_uninit must not overlap any other call. All other calls may run
 // side by side, as long as no two of them use the same instance or write the same frame. A call
 // shares its work with threads of the library. They start with the first such call, one for each
 // further processor that its thread may use, take no signals and end when the library is unloaded.
 // A process may exit or fork at any time; the child can go on with any instance on the processor
 // that no call was using. A calling thread must not be cancelled; 256 KB of stack are ample for it.
+// Under a quota of processor time, restrict the thread of the first call to as many processors:
+// with a quota of one, HDR takes 1.4 times as long on eight.
 //
 // Arithmetic. Results do not depend on the number of threads, nor on the floating-point state of
 // the caller, who finds that state as it was.
@@ -71,7 +76,8 @@ typedef enum qz_frame_format {
 } qz_frame_format;
 
 // An image in one buffer. Neither its address nor its stride needs any alignment. A composition
-// refuses one without pixels, or whose stride or size is too small for them.
+// refuses one without pixels, or whose stride or size is too small for them. Each plane follows the
+// last row of the one before: where a driver pads there, the host must move the chroma up.
 typedef struct qz_frame {
   void* data;
   int32_t size;  // of the buffer, in bytes
@@ -201,11 +207,13 @@ typedef struct qz_lx_binary_data {
 typedef struct qz_lx_hdr_instance qz_lx_hdr_instance;
 
 // The tone curve that the frames were made with. HDR needs no gains or exposure times: it measures
-// the frames. All zeros stand for the curve of BT.709, which the log notes with an error line.
+// the frames. All zeros, or a table that does not rise, stand for the curve of BT.709, which the
+// log notes with an error line. Frames with levels of 16 to 235 need a table with those codes, or
+// skies turn grey; for version 2, expand them first.
 typedef struct qz_lx_hdr_runtime_params {
   const uint16_t* gamma_table;  // the codes, 0 to 255, of the linear values 0 to 1023
   uint32_t reserved[4];
-  uint32_t gamma_count;  // entries of the table; one with fewer than 1024 is not read
+  uint32_t gamma_count;  // entries of the table: 1024 are read, or none if there are fewer
 } qz_lx_hdr_runtime_params;
 
 // Stores an instance for outputs of `width` x `height` through `out`, or null on failure. Record
@@ -232,11 +240,13 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 //              read. 320 columns are enough: the luma of the result is then, on average, within
 //              about 2 levels of what full-size ones give. With 16, parts may be 100 levels off.
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. Sides
-//              should be even, those of the inputs too.
+//              should be even, those of the inputs too. What lies between the rows of `output` may
+//              be overwritten, so it cannot be a part of a larger picture.
 //
 // An exposure is left out if it is shifted against the middle one by more than 3.9% of a side,
-// shows another scene, or is white or black all over. One that shows nothing but a few lights may
-// be too.
+// shows another scene, is white or black all over, or is the brighter one where it should be the
+// darker, as in a wrong order or when half a frame is missing. One that shows nothing but a few
+// lights may be too.
 //
 // QZ_LX_ERR_NONE           both outputs are written. With a tuned level of 0 they are copies of the
 //                          middle frame and its post-view.
@@ -250,10 +260,11 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 // QZ_LX_ERR_NO_MEMORY      none to convert YUY2 post-views; nothing is written.
 // QZ_LX_ERR_SIZE_MISMATCH  with a tuned level of 0, the middle frame and `output` differ in `size`.
 //
-// Version 2 reports its fallback only to the log, and returns QZ_LX_ERR_NONE. It also falls back
-// when firmware fails, for an input smaller than the middle one, and beyond 8064 columns. Its
-// QZ_LX_ERR_INTERNAL means that memory ran out before anything was written. On the unit it copies
-// frames whose stride is not their width rounded up to 32.
+// Version 2 reports its fallback only to the log, and returns QZ_LX_ERR_NONE, also where `output`
+// has taken another stride. It also falls back when firmware fails, for an input smaller than the
+// middle one, and beyond 8064 columns. Its QZ_LX_ERR_INTERNAL means that memory ran out before
+// anything was written. On the unit it copies frames whose stride is not their width rounded up
+// to 32.
 LX_EXPORT qz_lx_err qz_lx_hdr_compose(qz_lx_hdr_instance* instance, qz_frame* output,
                                       qz_frame* output_pv, const qz_frame* inputs,
                                       const qz_frame* input_pvs, int count,
@@ -318,7 +329,7 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 // `input_pvs`  a small NV12 copy of each, as wide and high as `output_pv`. Only the first is read,
 //              when the burst is passed by.
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. The second
-//              is not the larger.
+//              is not the larger, and what lies between its rows may be overwritten.
 //
 // What the luma shows to have moved is taken from the first frame alone. Of a frame that cannot be
 // aligned, such as one that is shifted by more than 3.9% of a side or has fewer than about 80 rows,
@@ -389,6 +400,7 @@ typedef struct qz_lx_ops_table {
   //   to rgb          from yuv444, rgb_packed, bgra_packed
   //   to rgb_packed   from yuv444, yuv420, rgb, bgra_packed
   //   to bgra_packed  from yuv444, rgb, rgb_packed
+  // From gray, the chroma is 0, which is green.
   int32_t (*planar_image_convert)(const qz_lx_planar_image* src, qz_lx_planar_image* dst);
 
   // Scales `src` to the size of `dst`, which has the same type: 0, or 1 on failure. `interpolation`

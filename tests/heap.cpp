@@ -74,6 +74,9 @@ TEST(heap, keeps_the_memory_of_a_thread_for_others_until_it_is_told) {
 }
 
 TEST(heap, serves_a_child_that_was_forked_while_a_thread_was_taking_memory) {
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+  GTEST_SKIP() << "A child may wait for a sanitizer's heap.";
+#endif
   std::atomic<bool> done = false;
   const std::jthread busy([&] {
     while (!done) deallocate(allocate(megabyte));

@@ -215,6 +215,9 @@ void forks(target where) {
 
 // The children have not even the thread that is composing.
 void forks_during_the_first_composition(target where) {
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+  return;  // a child may wait for a sanitizer's heap
+#endif
   const night_call call = small_burst_for(where);
   any_host of_the_children(silent);
   of_the_children.make_instance(where, call);

@@ -156,7 +156,6 @@ qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance) {
   LX_CHECK(instance->ops, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_HDR, "HDR isn't properly initialized.");
   instance->ops->uninit(*instance);
   free_instance(instance);
-  platform::release_free_memory();
   return QZ_LX_ERR_NONE;
 }
 

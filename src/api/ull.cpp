@@ -5,6 +5,7 @@
 #include "platform/platform.h"
 
 struct qz_lx_ull_handle {
+  platform::heap_user user;
   int32_t version;
   union {
     qz_lx_ull_v1_instance* v1;
@@ -41,7 +42,6 @@ qz_lx_err qz_lx_ull_init(qz_lx_ull_handle** out, qz_lx_context* ctx, int width, 
 
 qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle) {
   LX_CHECK(handle, QZ_LX_ERR_BAD_ARGUMENT, QZ_LX_ULL, no_handle);
-  const scope_guard release(platform::release_free_memory);
   const std::unique_ptr<qz_lx_ull_handle> owner(handle);
   if (handle->version == 1) return qz_lx_ull_v1_uninit(handle->impl.v1);
   LX_CHECK(handle->version == 2, QZ_LX_ERR_INTERNAL, QZ_LX_ULL,

@@ -5,6 +5,7 @@
 
 #include "hdr/config.h"
 #include "lx.h"
+#include "platform/platform.h"
 
 constexpr int hdr_reference = 1;                      // the middle exposure
 constexpr int other_frames[hdr_pair_count] = {0, 2};  // that of each pair
@@ -48,6 +49,7 @@ const qz_lx_hdr_version_ops* qz_lx_hdr_cpu_get_ops();
 struct hdr_pipeline;
 
 struct qz_lx_hdr_instance {
+  platform::heap_user user;
   qz_lx_hdr_data hdr_data;
   const qz_lx_hdr_version_ops* ops;
   qz_lx_hdr_config config;

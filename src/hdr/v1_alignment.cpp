@@ -28,8 +28,8 @@ ruk_status qz_lx_hdr_multires_and_alignment_host(const hdr_frames& frames, int i
 
   shared_status built;
   platform::parallel_each(2, [&](int i) {
-    built.report(qz_lx_build_multires_pyramid(&partners[i], &pair.histograms[i], depth,
-                                              pyramids[i].get()));
+    built.report(
+        qz_lx_build_multires_pyramid(&partners[i], &pair.histograms[i], depth, pyramids[i].get()));
   });
   LX_CHECK(built.get() == rukStsNoErr, built.get(), QZ_LX_HDR_CPU,
            "Error building multiresolution pyramids");

@@ -2,6 +2,7 @@
 #include <pthread.h>
 #include <sys/mman.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <mutex>
 #include <utility>
@@ -117,5 +118,13 @@ void deallocate(void* block) {
 
 // Also when the library is unloaded.
 [[gnu::destructor]] void release_free_memory() { heap.release_gaps(); }
+
+static std::atomic<int> users = 0;
+
+heap_user::heap_user() { users++; }
+
+heap_user::~heap_user() {
+  if (--users == 0) release_free_memory();
+}
 
 }  // namespace platform

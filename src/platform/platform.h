@@ -22,6 +22,15 @@ void* allocate(size_t size);  // null without memory
 void deallocate(void* block);
 void release_free_memory();  // gives back what no block needs
 
+// The last one that ends releases the free memory.
+class heap_user {
+ public:
+  heap_user();
+  ~heap_user();
+  heap_user(const heap_user&) = delete;
+  heap_user& operator=(const heap_user&) = delete;
+};
+
 // While it lives, this thread and those that it starts round to the nearest, keep denormals and
 // trap nothing. Then it has its own floating-point state back, with the flags that it had.
 class default_arithmetic {

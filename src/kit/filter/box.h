@@ -22,7 +22,8 @@ ruk_status ruk_filter_box_border_get_buffer_size(ruk_size roi, ruk_size maskSize
                                                  int* bufferSize);
 
 // An odd mask is centred on its pixel; an even one reaches one further right and down. `dst` may be
-// `src`. Only a constant border needs `borderValue`. `buffer` has the size given above.
+// `src`, with the same step. Only a constant border needs `borderValue`. `buffer` has the size
+// given above.
 //
 // The mean is the sum times the reciprocal of the mask's area, in single precision. Halves round
 // away from zero. From level sse41 on, 8u images may follow the caller's rounding mode instead,

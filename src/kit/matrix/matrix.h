@@ -18,10 +18,11 @@ KIT_FUNCTION(ruk_status, ruk_matrix_invert_32f, const float* src, int srcRowStri
              int srcElemStride, float* buffer, float* dst, int dstRowStride, int dstElemStride,
              int order);
 
-// Decomposes a matrix that is at least as high as wide. `dst`, which may be `src`, takes R on and
-// above its diagonal and below it the Householder vectors without their leading 1. `buffer` holds
-// `height` floats. rukStsDivByZeroErr says that the squared norm of a column, from the diagonal
-// down, fell below 2^-23; `dst` is then half done. The last column of a square is not tested.
+// Decomposes a matrix that is at least as high as wide. `dst`, which may be `src` with the same
+// strides, takes R on and above its diagonal and below it the Householder vectors without their
+// leading 1. `buffer` holds `height` floats. rukStsDivByZeroErr says that the squared norm of a
+// column, from the diagonal down, fell below 2^-23; `dst` is then half done. The last column of a
+// square is not tested.
 KIT_FUNCTION(ruk_status, ruk_matrix_qr_decomp_32f, const float* src, int srcRowStride,
              int srcElemStride, float* buffer, float* dst, int dstRowStride, int dstElemStride,
              int width, int height);

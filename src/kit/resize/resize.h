@@ -48,8 +48,9 @@ ruk_status ruk_resize_get_buffer_size(const uint8_t* spec, ruk_size dstSize, int
 
 // Each call below makes the tile of `dstSize` at `dstOffset`, cut to the destination; it may warn
 // with rukStsSizeWrn if `dstSize` exceeds the whole destination. `dst` points at the tile's first
-// pixel and `src` at the source pixel floor(dstOffset * (source size / destination size)). Steps
-// may have any sign; those of 16u images must be even.
+// pixel and `src` at the source pixel int(dstOffset * (double(source size) / destination size)),
+// just so: in integers that may be the next one, and the last row is then read past the image.
+// Steps may have any sign; those of 16u images must be even.
 KIT_FUNCTION(ruk_status, ruk_resize_nearest_8u_c1, const uint8_t* src, int srcStep, uint8_t* dst,
              int dstStep, ruk_point dstOffset, ruk_size dstSize, const uint8_t* spec,
              uint8_t* buffer);
@@ -82,8 +83,8 @@ KIT_FUNCTION(ruk_status, ruk_resize_lanczos_16u_c1, const uint16_t* src, int src
              int dstStep, ruk_point dstOffset, ruk_size dstSize, int borderType,
              const uint16_t* borderValue, const uint8_t* spec, uint8_t* buffer);
 
-// Here `src` points at the first source pixel that the tile covers: the same pixel as above, but
-// computed in integers.
+// Here `src` points at the first source pixel that the tile covers. This is computed in integers:
+// dstOffset * source size / destination size.
 KIT_FUNCTION(ruk_status, ruk_resize_super_8u_c1, const uint8_t* src, int srcStep, uint8_t* dst,
              int dstStep, ruk_point dstOffset, ruk_size dstSize, const uint8_t* spec,
              uint8_t* buffer);

@@ -19,8 +19,9 @@
 #include "kit/core/entry.h"
 #include "kit/core/types.h"
 
-// `coeffs` take a destination pixel (x, y, 1) to its source position. Here the affine warp refuses
-// a source region of one column or row, with rukStsCoeffErr.
+// `coeffs` take a destination pixel (x, y, 1) to its source position. Rounding may leave out pixels
+// that come from the very edge of `srcRoi`, such as the last column of a scaling from edge to edge.
+// Here the affine warp refuses a source region of one column or row, with rukStsCoeffErr.
 KIT_FUNCTION(ruk_status, ruk_warp_affine_back_8u_c1, const uint8_t* src, ruk_size srcSize,
              int srcStep, ruk_rect srcRoi, uint8_t* dst, int dstStep, ruk_rect dstRoi,
              const double coeffs[2][3], int interpolation);
@@ -33,7 +34,8 @@ KIT_FUNCTION(ruk_status, ruk_warp_perspective_back_8u_c1, const uint8_t* src, ru
 // what lies around them.
 //
 // Three corners decide an affine warp. If the fourth of `dstQuad` is not where they put it, theirs
-// is used and the status is the warning rukStsAffineQuadChanged.
+// is used and the status is the warning rukStsAffineQuadChanged. It also comes where a coordinate
+// of the fourth should be 0, as in a scaling that starts at (0, 0).
 KIT_FUNCTION(ruk_status, ruk_warp_affine_quad_8u_c1, const uint8_t* src, ruk_size srcSize,
              int srcStep, ruk_rect srcRoi, const double srcQuad[4][2], uint8_t* dst, int dstStep,
              ruk_rect dstRoi, const double dstQuad[4][2], int interpolation);
