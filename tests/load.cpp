@@ -84,6 +84,8 @@ TEST_P(any_target, gives_back_the_memory_of_each_call) {
   GTEST_SKIP() << "A sanitizer has a heap of its own.";
 #endif
   platform::set_worker_count(1);
+  const scope_guard restore([usual = ruk_memory] { ruk_memory = usual; });
+  ruk_memory = {std::malloc, std::free};  // which are counted
   any_host host(silent);
   host.make_instance(where, drawn);
   std::array<size_t, 7> in_use;

@@ -7,8 +7,8 @@
 #include "kit/core/cpu.h"
 #include "platform/platform.h"
 
-// On loading, since some calls need no context, and must not depend on whether there was one. Nor
-// may a thread look at the caches when another forks the process: the child would wait for it.
+// On loading, since some calls need no context, and must not depend on whether there was one. If a
+// thread first looked at the caches when another forks the process, the child would wait for it.
 [[gnu::constructor]] static void know_processor() {
   ruk_init_cpu_dispatch();
   ruk_cache_sizes_here();

@@ -15,9 +15,9 @@ int64_t counter_frequency();  // its ticks a second
 bool local_time(std::tm& time, std::time_t seconds = std::time(nullptr));
 size_t page_size();
 
-// The standard heap, but for blocks from 64 KB on. It gives those back to the system between two
-// stages that both want them, or keeps them for the thread that had them. These lie in large pages,
-// which are the cheaper to write for the first time, and stay for the next block of any thread.
+// The standard heap keeps what a thread has freed for that thread, or gives it back to the system
+// though the next stage needs it. So blocks from 64 KB on come from a heap of their own: they lie
+// in large pages, which are the cheaper to write for the first time, and stay there for any thread.
 void* allocate(size_t size);  // null without memory
 void deallocate(void* block);
 void release_free_memory();  // gives back what no block needs
