@@ -9,7 +9,6 @@
 #include <memory>
 #include <random>
 #include <thread>
-#include <vector>
 
 #include "platform/platform.h"
 

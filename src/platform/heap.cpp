@@ -2,10 +2,10 @@
 #include <pthread.h>
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <mutex>
-#include <utility>
 
 #include "platform/platform.h"
 
@@ -35,7 +35,6 @@ class large_block_heap {
     }
     if (!open(first + length)) return nullptr;
     lengths[first] = length;
-    blocks++;
     return start + first * unit;
   }
 
@@ -46,13 +45,13 @@ class large_block_heap {
     const size_t offset = static_cast<char*>(block) - start;
     if (!start || offset >= extent) return false;
     lengths[offset / unit] = 0;
-    blocks--;
     return true;
   }
 
   void release_gaps() {
     const std::lock_guard lock(mutex);
-    if (start && blocks == 0) {
+    const bool is_empty = std::count(lengths, lengths + opened, 0) == opened;
+    if (start && is_empty) {
       munmap(room, extent + large_page);
       start = nullptr;
       opened = 0;
@@ -89,7 +88,6 @@ class large_block_heap {
   void* room = nullptr;
   char* start = nullptr;  // the first large page in the room; null while there is none
   int opened = 0;
-  int blocks = 0;
   int lengths[unit_count + 1] = {};  // of the blocks, where they begin
 };
 
