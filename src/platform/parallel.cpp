@@ -3,11 +3,13 @@
 
 #include <pthread.h>
 #include <sched.h>
+#include <semaphore.h>
 #include <signal.h>
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <climits>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -74,6 +76,13 @@ int other_processors() {
 // shared and end with the library.
 class pool {
  public:
+  pool() {
+    sem_init(&left_library, 0, 0);
+    // The C library calls it when a worker's own function has returned.
+    const auto post = reinterpret_cast<void (*)()>(sem_post);
+    pthread_key_create(&leaving, reinterpret_cast<void (*)(void*)>(post));
+  }
+
   void set_count(int workers) {
     count = std::min(workers, most_workers);
     stop();
@@ -83,7 +92,9 @@ class pool {
   // the process ends, perhaps from within that loop, and takes the workers with it.
   void close() {
     count = 0;
-    if (running_jobs == 0) stop();
+    if (running_jobs > 0) return;
+    stop();
+    pthread_key_delete(leaving);
   }
 
   // The first to ask decides.
@@ -128,27 +139,36 @@ class pool {
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
     const auto run = [](void* self) -> void* {
-      static_cast<pool*>(self)->serve();
+      pool& own = *static_cast<pool*>(self);
+      const bool posts = pthread_setspecific(own.leaving, &own.left_library) == 0;
+      own.serve();
+      if (!posts) sem_post(&own.left_library);  // memory or keys ran out: a moment too early
       return nullptr;
     };
     // The host may have made its threads' stacks small, or filled them with thread-local variables.
     pthread_attr_t roomy;
     size_t stack;
     pthread_attr_init(&roomy);
+    pthread_attr_setdetachstate(&roomy, PTHREAD_CREATE_DETACHED);
     pthread_attr_getstacksize(&roomy, &stack);
     pthread_attr_setstacksize(&roomy, stack + (256 << 10));
-    while (started < count && pthread_create(&threads[started], &roomy, run, this) == 0) started++;
+    pthread_t thread;
+    while (started < count && pthread_create(&thread, &roomy, run, this) == 0) started++;
     pthread_attr_destroy(&roomy);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
   }
 
+  // The workers are not joined: that may take the lock of malloc, and a signal's handler that ends
+  // the process may have interrupted one.
   void stop() {
     std::unique_lock lock(mutex);
     const int ending = std::exchange(started, 0);
     stopping = true;
     lock.unlock();
     wanted.notify_all();
-    for (int i = 0; i < ending; i++) pthread_join(threads[i], nullptr);
+    for (int i = 0; i < ending; i++) {
+      while (sem_wait(&left_library) != 0) continue;  // a signal came
+    }
     lock.lock();
     stopping = false;
   }
@@ -198,7 +218,8 @@ class pool {
   std::mutex mutex;
   std::condition_variable wanted;  // a job came, or the end
   std::condition_variable left;    // the last helper of a job left it
-  pthread_t threads[most_workers];
+  sem_t left_library;              // counts the workers that run none of its code any more
+  pthread_key_t leaving = PTHREAD_KEYS_MAX;  // posts that for each of them
   int started = 0;
   job* newest = nullptr;
   std::atomic<int> running_jobs = 0;
