@@ -13,8 +13,9 @@
 // and to what open_firmware returns: these must last until qz_lx_uninit. What the library makes
 // goes back through the matching call. Reserved fields are 0.
 //
-// Memory. What a call has taken stays with the library for the next one, until the last instance or
-// the context ends. Its 16 GB of addresses cost nothing.
+// Memory. What a call has taken stays with the library for the next one, until the last instance
+// ends. So do 16 GB of addresses, or a quarter of what RLIMIT_AS allows: they take no memory, but
+// count towards a limit that is set later.
 //
 // Threads. qz_lx_init and qz_lx_uninit must not overlap any other call. All other calls may run
 // side by side, as long as no two of them use the same instance or write the same frame. A call

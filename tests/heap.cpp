@@ -7,6 +7,7 @@
 #include <atomic>
 #include <fstream>
 #include <memory>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -37,6 +38,7 @@ size_t megabytes_in_use() {
 }
 
 TEST(heap, serves_many_threads_with_blocks_of_their_own) {
+  const platform::heap_user user;
   const auto serve = [](int seed) {
     struct kept {
       owned_block block;
@@ -56,19 +58,22 @@ TEST(heap, serves_many_threads_with_blocks_of_their_own) {
                                   std::jthread(serve, 3)};
 }
 
-TEST(heap, keeps_the_memory_of_a_thread_for_others_until_it_is_told) {
+TEST(heap, keeps_the_memory_of_a_thread_for_others_while_it_has_a_user) {
 #if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
   GTEST_SKIP() << "A sanitizer takes memory of its own.";
 #endif
-  platform::release_free_memory();
+  std::optional<platform::heap_user> user(std::in_place);
   const owned_block in_use = filled_block(megabyte, 7);
+  owned_block freed_later = filled_block(20 * megabyte, 1);
   const size_t at_rest = megabytes_in_use();
   for (int thread = 0; thread < 10; thread++) {
     std::jthread([=] { filled_block((31 + thread) * megabyte, 1); });
   }
   EXPECT_NEAR(megabytes_in_use(), at_rest + 40, 4);
-  platform::release_free_memory();
+  user.reset();
   EXPECT_NEAR(megabytes_in_use(), at_rest, 4);
+  freed_later.reset();
+  EXPECT_NEAR(megabytes_in_use(), at_rest - 20, 4);
   EXPECT_EQ(*in_use, 7);
 }
 
@@ -76,6 +81,7 @@ TEST(heap, serves_a_child_that_was_forked_while_a_thread_was_taking_memory) {
 #if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
   GTEST_SKIP() << "A child may wait for a sanitizer's heap.";
 #endif
+  const platform::heap_user user;
   std::atomic<bool> done = false;
   const std::jthread busy([&] {
     while (!done) deallocate(allocate(megabyte));

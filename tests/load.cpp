@@ -153,6 +153,34 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
   EXPECT_LE(thread_count(), threads);
 }
 
+// It waits for a camera's thread, which may be in the midst of a call.
+TEST(process, forks_with_a_handler_that_waits_for_a_call) {
+  static std::mutex camera;
+  const auto live = [] {
+    alarm(60);
+    // The last one to prepare, since it is the first that is registered.
+    pthread_atfork([] { camera.lock(); }, [] { camera.unlock(); }, [] { camera.unlock(); });
+    void* const library = dlopen(LIBLX, RTLD_NOW);
+    any_host host(silent, *decltype (&GetLxLibrary)(dlsym(library, "GetLxLibrary"))());
+    const night_call call = small_burst_for(targets[0]);
+    host.make_instance(targets[0], call);
+    const std::jthread composing([&] {
+      for (;; usleep(1000)) {
+        const std::lock_guard lock(camera);
+        host.outputs_of(call);
+      }
+    });
+    for (int i = 0; i < 20; i++) {
+      const pid_t child = fork();
+      if (child == 0) std::_Exit(0);
+      waitpid(child, nullptr, 0);
+    }
+    std::_Exit(0);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
+}
+
 // With fewer threads or at a lower level the pictures are the same, and only come later.
 TEST(process, starts_with_every_processor_and_at_its_own_level) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // which starts a new process

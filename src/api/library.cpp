@@ -32,5 +32,4 @@ void qz_lx_core_uninit(qz_lx_context* ctx) {
   qz_lx_set_diagnostics(false, 0);
   qz_lx_log_uninit();
   delete ctx;
-  platform::release_free_memory();
 }

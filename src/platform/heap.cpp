@@ -1,11 +1,14 @@
 // The heap of large blocks: a stretch of addresses in large pages, cut into units.
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <mutex>
+#include <new>
+#include <utility>
 
 #include "platform/platform.h"
 
@@ -15,8 +18,9 @@ namespace {
 constexpr size_t unit = 64 << 10;
 constexpr size_t large_page = 2 << 20;
 constexpr int units_of_a_page = large_page / unit;
-constexpr int unit_count = 1 << 18;  // 16 GB, but a page takes memory only when it is written
-constexpr size_t extent = unit_count * unit;
+constexpr int most_units = 1 << 18;  // 16 GB, but a page takes memory only when it is written
+
+std::atomic<int> users = 0;
 
 class large_block_heap {
  public:
@@ -43,35 +47,51 @@ class large_block_heap {
     if (reinterpret_cast<uintptr_t>(block) % unit != 0) return false;
     const std::lock_guard lock(mutex);
     const size_t offset = static_cast<char*>(block) - start;
-    if (!start || offset >= extent) return false;
-    lengths[offset / unit] = 0;
+    if (!start || offset >= unit_count * unit) return false;
+    const int first = offset / unit;
+    const int length = std::exchange(lengths[first], 0);
+    if (users == 0) release(first, first + length);
     return true;
   }
 
   void release_gaps() {
     const std::lock_guard lock(mutex);
-    const bool is_empty = std::count(lengths, lengths + opened, 0) == opened;
-    if (start && is_empty) {
-      munmap(room, extent + large_page);
+    if (start) release(0, opened);
+  }
+
+  // For a forked process, which lacks the thread that may have held the mutex. What that thread was
+  // changing is sound after each step; at worst a block or the room is lost. To hold the mutex over
+  // the fork would not do: a fork handler of the host may wait for a call, and that for the mutex.
+  void renew_mutex() { new (&mutex) std::mutex; }
+
+ private:
+  // Gives the system what no block needs of these units, or the whole room if there is no block.
+  void release(int first, int end) {
+    if (std::count(lengths, lengths + opened, 0) == opened) {
       start = nullptr;
-      opened = 0;
+      munmap(room, unit_count * unit + large_page);
+      return;
     }
-    for (int first = 0; first < opened;) {
-      int end = first;
-      while (end < opened && lengths[end] == 0) end++;
-      madvise(start + first * unit, (end - first) * unit, MADV_DONTNEED);
-      first = end + lengths[end];
+    while (first < end) {
+      int next = first;
+      while (next < end && lengths[next] == 0) next++;
+      madvise(start + first * unit, (next - first) * unit, MADV_DONTNEED);
+      first = next + lengths[next];
     }
   }
 
-  std::mutex mutex;
-
- private:
   bool reserve() {
-    room = mmap(nullptr, extent + large_page, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    rlimit addresses;  // of which the host needs the most
+    getrlimit(RLIMIT_AS, &addresses);
+    const size_t pages = addresses.rlim_cur / 4 / large_page;
+    unit_count = int(std::min<size_t>(pages, most_units / units_of_a_page)) * units_of_a_page;
+    opened = 0;
+    const size_t extent = unit_count * unit + large_page;
+    room = mmap(nullptr, extent, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (room == MAP_FAILED) return false;
+    madvise(room, extent, MADV_HUGEPAGE);  // a system that has none goes on with small ones
+    madvise(room, extent, MADV_DONTDUMP);  // some debuggers would write gigabytes of nothing
     start = static_cast<char*>(room) + -reinterpret_cast<uintptr_t>(room) % large_page;
-    madvise(start, extent, MADV_HUGEPAGE);  // a system that has none goes on with small ones
     return true;
   }
 
@@ -81,29 +101,30 @@ class large_block_heap {
     if (end <= opened) return true;
     end = (end + units_of_a_page - 1) / units_of_a_page * units_of_a_page;
     if (mprotect(start, end * unit, PROT_READ | PROT_WRITE) != 0) return false;
+    madvise(start, end * unit, MADV_DODUMP);
     opened = end;
     return true;
   }
 
+  std::mutex mutex;
   void* room = nullptr;
   char* start = nullptr;  // the first large page in the room; null while there is none
+  int unit_count = 0;
   int opened = 0;
-  int lengths[unit_count + 1] = {};  // of the blocks, where they begin
+  int lengths[most_units + 1] = {};  // of the blocks, where they begin; the last stays 0
 };
 
 constinit large_block_heap heap;
 
-// Another thread may hold the mutex when the process forks, and the child has not that thread.
-[[gnu::constructor]] void stay_whole_in_a_fork() {
-  pthread_atfork([] { heap.mutex.lock(); }, [] { heap.mutex.unlock(); },
-                 [] { heap.mutex.unlock(); });
+[[gnu::constructor]] void prepare_for_forks() {
+  pthread_atfork(nullptr, nullptr, [] { heap.renew_mutex(); });
 }
 
 }  // namespace
 
 void* allocate(size_t size) {
 #ifndef __SANITIZE_ADDRESS__  // which watches the blocks of the standard heap
-  if (size >= unit) {
+  if (size >= unit && users > 0) {
     if (void* const block = heap.take(int((size + unit - 1) / unit))) return block;
   }
 #endif
@@ -114,15 +135,10 @@ void deallocate(void* block) {
   if (!heap.give_back(block)) std::free(block);
 }
 
-// Also when the library is unloaded.
-[[gnu::destructor]] void release_free_memory() { heap.release_gaps(); }
-
-static std::atomic<int> users = 0;
-
 heap_user::heap_user() { users++; }
 
 heap_user::~heap_user() {
-  if (--users == 0) release_free_memory();
+  if (--users == 0) heap.release_gaps();
 }
 
 }  // namespace platform

@@ -16,13 +16,13 @@ bool local_time(std::tm& time, std::time_t seconds = std::time(nullptr));
 size_t page_size();
 
 // The standard heap keeps what a thread has freed for that thread, or gives it back to the system
-// though the next stage needs it. So blocks from 64 KB on come from a heap of their own: they lie
-// in large pages, which are the cheaper to write for the first time, and stay there for any thread.
+// though the next stage needs it. So while there is a heap_user, blocks from 64 KB on come from a
+// heap of their own: they lie in large pages, which are the cheaper to write for the first time,
+// and stay there for any thread.
 void* allocate(size_t size);  // null without memory
 void deallocate(void* block);
-void release_free_memory();  // gives back what no block needs
 
-// The last one that ends releases the free memory.
+// Every instance has one. After the last has ended, that heap keeps nothing but the blocks in use.
 class heap_user {
  public:
   heap_user();
