@@ -187,15 +187,18 @@ TEST_F(hdr, lights_a_shaken_scene_like_a_still_one) {
   }
 }
 
-// The bright exposure has a black edge, as a program leaves it that has aligned the frames before.
-// What is dark must not be taken for that.
-TEST_F(hdr, keeps_dark_things_though_an_exposure_has_a_black_edge) {
+// The bright exposure has black edges, as a program leaves them that has aligned the frames before.
+// What is dark must not be taken for that, nor the exposure for half empty.
+TEST_P(hdr_picture, keeps_dark_things_though_an_exposure_has_black_edges) {
   constexpr int width = 512, height = 384;
   const auto composed_with = [&](int edge) {
     hdr_call call(still(scene::bracket(width, height)));
     picture& bright = call.inputs[2];
-    for (int y = 0; y < height; y++) std::fill_n(bright.luma(y), edge, 0);
-    for (int y = 0; y < height / 2; y++) std::fill_n(bright.chroma(y), edge, 128);
+    for (int y = 0; y < height; y++) {
+      const bool is_edge = y < edge || y >= height - edge;
+      std::fill_n(bright.luma(y), is_edge ? width : edge, 0);
+      std::fill_n(bright.luma(y) + width - edge, edge, 0);
+    }
     call.input_pvs[2] = post_view(bright, width / 4, height / 4);
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
     return call.output;

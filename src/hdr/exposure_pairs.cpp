@@ -31,12 +31,41 @@ bool are_swapped(const qz_lx_hist256& darker, const qz_lx_hist256& brighter) {
   return excess > limit * 255;
 }
 
+// How many pixels wide the black edge of an exposure is.
+int black_edge(plane<const uint8_t> exposure, plane<const uint8_t> darker) {
+  const auto [width, height] = exposure.size();
+  // Of levels that lie less far apart, noise might decide.
+  const auto is_black = [&](int x, int y) { return exposure[y][x] < 8 && darker[y][x] >= 16; };
+  int edge = 0;
+  // Exposures in a wrong order may look so all over, and enough must be left to tell.
+  for (; edge < std::min(width, height) / 8; edge += 2) {
+    const int right = width - 1 - edge, bottom = height - 1 - edge;
+    int black = 0;
+    for (int x = edge; x <= right; x++) black += is_black(x, edge) + is_black(x, bottom);
+    for (int y = edge; y <= bottom; y++) black += is_black(edge, y) + is_black(right, y);
+    if (16 * black < width + height) break;  // less than one pixel in 32, which may have moved
+  }
+  return edge;
+}
+
 }  // namespace
 
-bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histograms) {
+ruk_rect inside_black_edges(const hdr_frames& post_views) {
+  const auto [width, height] = luma_of(post_views[0]).size();
+  ruk_rect inside = {0, 0, width, height};
+  for (int k = 1; k < hdr_frame_count; k++) {
+    const int edge = black_edge(luma_of(post_views[k]).region(inside),
+                                luma_of(post_views[k - 1]).region(inside));
+    inside = {inside.x + edge, inside.y + edge, inside.width - 2 * edge, inside.height - 2 * edge};
+  }
+  return inside;
+}
+
+bool measure_exposures(const hdr_frames& post_views, ruk_rect part,
+                       exposure_histograms& histograms) {
   std::atomic<bool> measured = true;
   platform::parallel_each(hdr_frame_count, [&](int k) {
-    if (qz_lx_compute_histogram(luma_of(post_views[k]), histograms[k]) == 0) {
+    if (qz_lx_compute_histogram(luma_of(post_views[k]).region(part), histograms[k]) == 0) {
       qz_lx_hist256_cdf_lut(histograms[k]);
     } else {
       measured = false;

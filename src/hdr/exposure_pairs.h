@@ -20,8 +20,13 @@ struct exposure_pair {
 
 using exposure_pairs = std::array<exposure_pair, hdr_pair_count>;
 
-// False on failure.
-bool measure_exposures(const hdr_frames& post_views, exposure_histograms& histograms);
+// The part of the post-views without the widest black edge. Programs leave such edges that align
+// frames: they are black where a darker exposure is not, as no scene is.
+ruk_rect inside_black_edges(const hdr_frames& post_views);
+
+// Measures a part of the post-views. False on failure.
+bool measure_exposures(const hdr_frames& post_views, ruk_rect part,
+                       exposure_histograms& histograms);
 
 // Makes the pairs for frames of the size. An exposure that shows nothing is left out, and one that
 // lies on the wrong side of the reference.

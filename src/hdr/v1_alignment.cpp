@@ -76,17 +76,3 @@ ruk_status warp_onto_reference(yuv_planes<const uint8_t> picture, const qz_lx_mo
   });
   return status.get();
 }
-
-int black_edge(plane<const uint8_t> exposure, plane<const uint8_t> darker) {
-  const auto [width, height] = exposure.size();
-  const auto is_black = [&](int x, int y) { return exposure[y][x] < 8 && darker[y][x] >= 16; };
-  int edge = 0;
-  for (; edge < std::min(width, height) / 8; edge += 2) {
-    const int right = width - 1 - edge, bottom = height - 1 - edge;
-    int black = 0;
-    for (int x = edge; x <= right; x++) black += is_black(x, edge) + is_black(x, bottom);
-    for (int y = edge; y <= bottom; y++) black += is_black(edge, y) + is_black(right, y);
-    if (16 * black < width + height) break;
-  }
-  return edge;
-}

@@ -10,7 +10,3 @@ ruk_status estimate_motions(const hdr_frames& frames, exposure_pairs& pairs);
 // reference, but cannot where that is white.
 ruk_status warp_onto_reference(yuv_planes<const uint8_t> picture, const qz_lx_motion& motion,
                                yuv_planes<uint8_t> aligned);
-
-// How many pixels wide the black edges of an exposure are, which programs leave that align frames.
-// They are black where a darker exposure is not, as no scene is.
-int black_edge(plane<const uint8_t> exposure, plane<const uint8_t> darker);

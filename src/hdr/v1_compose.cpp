@@ -63,6 +63,7 @@ class composition {
   const hdr_frames& inputs;
   hdr_frames frames;  // the inputs or their centres, in the format that their bytes have by now
   hdr_frames post_views;
+  const ruk_rect measured = inside_black_edges(post_views);
   hdr_frames aligned = {};
   qz_frame& output;
 
@@ -75,7 +76,7 @@ class composition {
 ruk_status composition::run(const qz_frame* irradiance) {
   stopwatch watch;
   exposure_histograms histograms;
-  LX_CHECK(measure_exposures(post_views, histograms), rukStsErr, story,
+  LX_CHECK(measure_exposures(post_views, measured, histograms), rukStsErr, story,
            "Error while computing statistics");
   watch.lap("Statistics", 0);
   if (wanted(hdr_dump_histograms)) qz_lx_log_histogram(histograms);
@@ -192,7 +193,7 @@ ruk_status composition::deghost() {
 }
 
 // The parts of the post-views of the reference and of the other frame that show the same. What one
-// shows alone would spoil the match of their levels. Pair i has the frames i and i + 1.
+// shows alone would spoil the match of their levels.
 std::array<ruk_rect, 2> composition::common_parts(int i) const {
   const exposure_pair& pair = pairs[i];
   const auto [width, height] = luma_of(post_views[hdr_reference]).size();
@@ -201,11 +202,11 @@ std::array<ruk_rect, 2> composition::common_parts(int i) const {
   const position centre = {output.width / 2.0, output.height / 2.0}, moved = motion.map(centre);
   const int right = 2 * std::lround((moved.x - centre.x) / whole.width * width / 2);
   const int down = 2 * std::lround((moved.y - centre.y) / whole.height * height / 2);
-  const int edge = black_edge(luma_of(post_views[i + 1]), luma_of(post_views[i]));
-  const int columns = width - std::abs(right) - 2 * edge;
-  const int rows = height - std::abs(down) - 2 * edge;
-  return {{{edge + std::max(-right, 0), edge + std::max(-down, 0), columns, rows},
-           {edge + std::max(right, 0), edge + std::max(down, 0), columns, rows}}};
+  const auto seen_by_both = [&](int left, int top) -> ruk_rect {
+    return {measured.x + std::max(left, 0), measured.y + std::max(top, 0),
+            measured.width - std::abs(left), measured.height - std::abs(top)};
+  };
+  return {seen_by_both(-right, -down), seen_by_both(right, down)};
 }
 
 ruk_status composition::qz_lx_hdr_deghost_host(int pair, const rgb_histograms& of_reference,

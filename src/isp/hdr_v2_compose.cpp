@@ -74,6 +74,7 @@ class composition {
   device_frames& frames = pipeline.frames;
   const qz_lx_hdr_config& config;
   hdr_frames post_views;
+  const ruk_rect measured = inside_black_edges(post_views);
   unit_frame& output;
   unit_frame inputs[hdr_frame_count];
   std::array<qz_lx_deghost_params, hdr_pair_count> deghost_params;
@@ -85,7 +86,7 @@ bool composition::run(const hdr_frames& of_the_host, const qz_frame* irradiance)
           "Frames of %d columns are too wide to be warped (MAX = %d)", pipeline.size.width,
           qz_lx_warp_descr::widest_frame);
   exposure_histograms histograms;
-  REQUIRE(measure_exposures(post_views, histograms), "Error while computing statistics");
+  REQUIRE(measure_exposures(post_views, measured, histograms), "Error while computing statistics");
   watch.lap("Statistics", 0);
   if (wanted(hdr_dump_histograms)) qz_lx_log_histogram(histograms);
 
@@ -199,7 +200,7 @@ bool composition::align(int pair) {
 bool composition::measure_ghosts() {
   rgb_histograms histograms[hdr_frame_count];
   for (int k = 0; k < hdr_frame_count; k++) {
-    REQUIRE(qz_lx_calc_deghost_rgb_cdf_qz(post_views[k], histograms[k]) == rukStsNoErr,
+    REQUIRE(qz_lx_calc_deghost_rgb_cdf_qz(post_views[k], measured, histograms[k]) == rukStsNoErr,
             "Error while computing statistics");
   }
   for (int pair = 0; pair < hdr_pair_count; pair++) {
