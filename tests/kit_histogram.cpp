@@ -103,6 +103,7 @@ TEST(kit_histogram, counts_pixels_between_levels) {
     counts<uint16_t>(ruk_histogram_16u_c1, {ruk_16u, 5000, 45000, 5}, roi);
     counts<uint16_t>(ruk_histogram_16u_c1, {ruk_16u, -7, 70000, 6}, roi);
     counts<uint16_t>(ruk_histogram_16u_c1, {ruk_16u, 31.2, 31.7, 3}, roi);  // bins without width
+    counts<uint16_t>(ruk_histogram_16u_c1, {ruk_16u, -0.5, 64, 3}, roi);    // levels 0, 31 and 64
     // Beyond 32 bits, and beyond single precision.
     counts<uint16_t>(ruk_histogram_16u_c1, {ruk_16u, -2e9, 2e9, 3}, roi);
     counts<uint16_t>(ruk_histogram_16u_c1, {ruk_16u, -33554400, 32, 2}, roi);

@@ -25,7 +25,15 @@ struct bins {
         levels(static_cast<const element<int32_t>*>(spec->levels[0])),
         count(spec->nLevels[0] - 1) {}
 
-  int64_t span() const { return int64_t(levels[count]) - levels[0]; }
+  int64_t width(int bin) const { return int64_t(levels[bin + 1]) - levels[bin]; }
+
+  // Levels that were rounded may lie unevenly.
+  bool have_one_width() const {
+    for (int bin = 1; bin < count; bin++) {
+      if (width(bin) != width(0)) return false;
+    }
+    return true;
+  }
 };
 
 template <class T>
@@ -91,11 +99,11 @@ void count_by_value(rows<const T> src, ruk_size roi, uint8_t* buffer, bins out) 
   fold(totals, value_count<T>, out);
 }
 
-// Counts straight into bins of one whole width, of which only the outer levels are read.
+// Counts straight into bins of one width.
 void count_by_bin(rows<const uint16_t> src, ruk_size roi, bins out) {
   std::memset(out.hist, 0, out.count * sizeof(uint32_t));
   const uniform_bins uniform = {out.hist, out.levels[0], out.levels[out.count],
-                                uint32_t(out.span() / out.count)};
+                                uint32_t(out.width(0))};
   for (int y = 0; y < roi.height; y++) {
     for (int x = 0; x < roi.width; x++) uniform.count(src[y][x]);
   }
@@ -117,7 +125,7 @@ ruk_status ruk_histogram_16u_c1(const uint16_t* src, int srcStep, ruk_size roi, 
   if (ruk_status status = check(from, roi, hist, spec, buffer)) return status;
   const bins out(hist, spec);
   const bool fewer_pixels_than_counters = int64_t(roi.width) * roi.height < value_count<uint16_t>;
-  if (fewer_pixels_than_counters && spec->uniform && out.span() % out.count == 0) {
+  if (fewer_pixels_than_counters && out.have_one_width()) {
     count_by_bin(from, roi, out);
   } else {
     count_by_value(from, roi, buffer, out);
