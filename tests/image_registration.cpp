@@ -193,8 +193,8 @@ TEST(image_registration, a_frame_is_registered_or_untouched_whichever_allocation
   platform::set_worker_count(usual);
   const decltype(outcomes) expected = {
       {QZ_LX_ERR_INTERNAL, {error("Failed to convert (0). input frame format to YUV420.")}},
-      {QZ_LX_ERR_NO_MEMORY, {}},
-      {QZ_LX_ERR_NONE, {}},  // an estimate has failed, and its frame is flagged
+      {QZ_LX_ERR_NO_MEMORY, {error("Out of memory")}},
+      {QZ_LX_ERR_NONE, {error("Out of memory")}},  // an estimate has failed: a frame is flagged
       {QZ_LX_ERR_INTERNAL, {error("Image registration failed for frame(s) 0x01.")}},
       {QZ_LX_ERR_INTERNAL, {error("Image registration failed for frame(s) 0x04.")}}};
   EXPECT_EQ(outcomes, expected);

@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr log_source entry = QZ_LX_LOGGER.as("qz_lx_image_registration");
+
 bool is_nv12(const qz_frame& frame) { return frame.format == qz_frame_format_nv12; }
 
 bool fits_its_buffer(const qz_frame& frame) {
@@ -22,7 +24,6 @@ bool fits_its_buffer(const qz_frame& frame) {
 }
 
 qz_lx_err check_frames(std::span<const qz_frame> frames, ruk_size size) {
-  constexpr log_source entry = QZ_LX_LOGGER.as("qz_lx_image_registration");
   for (int i = 0; i < std::ssize(frames); i++) {
     const qz_frame& frame = frames[i];
     LX_CHECK(is_nv12(frame) || frame.format == qz_frame_format_yuv420, QZ_LX_ERR_BAD_ARGUMENT,
@@ -40,7 +41,9 @@ std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
                                            const multires_pyramid& other) {
   const qz_lx_me_config config = {.sample_levels = base.depth, .search_levels = base.depth};
   qz_lx_motion motion;
-  if (qz_lx_estimate_frame_motion(base, other, config, motion) != QZ_LX_ME_FOUND) return {};
+  const qz_lx_me_result result = qz_lx_estimate_frame_motion(base, other, config, motion);
+  if (result == QZ_LX_ME_NO_MEMORY) LX_LOG(ERROR, entry, "Out of memory");
+  if (result != QZ_LX_ME_FOUND) return {};
   if (qz_lx_motion_exceeds_margins(base[0].width, base[0].height, motion)) return {};
   return motion;
 }
@@ -134,14 +137,13 @@ qz_lx_err qz_lx_image_registration(int base, std::span<const qz_frame> frames,
   if (const qz_lx_err status = check_frames(frames, size)) return status;
   frame_warper warper(size);
   for (int i = 0; i < count; i++) {
-    LX_CHECK(warper.prepare_for(frames[i]), QZ_LX_ERR_INTERNAL, QZ_LX_LOGGER,
+    LX_CHECK(warper.prepare_for(frames[i]), QZ_LX_ERR_INTERNAL, entry,
              "Failed to convert (%d). input frame format to YUV420.", i);
   }
   const std::unique_ptr<std::optional<qz_lx_motion>[]> motions(
       new (std::nothrow) std::optional<qz_lx_motion>[count]);
-  if (!motions || !estimate_motions(frames, base, size, motions.get())) {
-    return QZ_LX_ERR_NO_MEMORY;
-  }
+  LX_CHECK(motions && estimate_motions(frames, base, size, motions.get()), QZ_LX_ERR_NO_MEMORY,
+           entry, "Out of memory");
 
   stopwatch watch;
   std::optional<uint32_t> failed;  // a bit for each of the first 32 frames
@@ -151,7 +153,7 @@ qz_lx_err qz_lx_image_registration(int base, std::span<const qz_frame> frames,
     if (flags[i]) failed = failed.value_or(0) | (i < 32 ? 1u << i : 0);
   }
   watch.lap("Warping        ", 2);
-  LX_CHECK(!failed, QZ_LX_ERR_INTERNAL, QZ_LX_LOGGER,
-           "Image registration failed for frame(s) 0x%02x.", *failed);
+  LX_CHECK(!failed, QZ_LX_ERR_INTERNAL, entry, "Image registration failed for frame(s) 0x%02x.",
+           *failed);
   return QZ_LX_ERR_NONE;
 }
