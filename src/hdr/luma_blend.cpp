@@ -71,7 +71,7 @@ void keep_order_of_light(const fusion_level& top, plane<const uint8_t> highlight
   }
   for (size_t i = 1; i < lightest.size(); i++) lightest[i] = std::max(lightest[i], lightest[i - 1]);
   generate_plane(top.fused, [&](int x, int y) {
-    const int most = nearly_white - (highlights[y][x] - dark[y][x]);
+    const int most = nearly_white<int>(dark[y][x]) - (highlights[y][x] - dark[y][x]);
     return std::max<int>(top.fused[y][x],
                          std::min<int>({lightest[light_at(x, y)], middle[y][x], most}));
   });

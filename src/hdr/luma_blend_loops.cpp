@@ -103,11 +103,10 @@ class fusion {
   }
 
   // What would lift the highlights near it to white gives up half of what is too much, but nothing
-  // becomes darker than in the dark frame. What is bright even there has more room, lest the glow
-  // of a lamp be a flat disc. An excess that is too large for part_of ends white anyway.
+  // becomes darker than in the dark frame. An excess that is too large for part_of ends white
+  // anyway.
   LX_INLINE words with_room(words light, words dark, words rise) const {
-    const words glow = max(dark - 192, all(0)) >> 2;
-    const words excess = max(light - max(nearly_white + glow - rise, dark), all(0));
+    const words excess = max(light - max(nearly_white(dark) - rise, dark), all(0));
     return light - part_of(excess, all(qz_lx_round_shift(most_dark, 7)), 7);
   }
 

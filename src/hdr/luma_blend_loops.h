@@ -3,7 +3,13 @@
 
 #include "util/plane.h"
 
-constexpr int nearly_white = 235;  // where highlights should end
+// The luma where highlights should end, by that of the dark frame. What is bright even there has
+// more room, lest the glow of a lamp be a flat disc.
+template <class Luma>
+LX_INLINE Luma nearly_white(Luma dark) {
+  const Luma glow = (dark - 192) >> 2;
+  return 235 + (glow > 0 ? glow : 0);
+}
 
 // One level of the fusion.
 struct fusion_level {
