@@ -243,7 +243,7 @@ exit_status hdr(const request& request) {
                    : has_fallen_back && !is_shaken ? "memory ran out"
                                                    : no_match);
   }
-  // It moved too far, shows another scene, or is white or black all over.
+  // lx.h lists what may be the reason.
   const std::string left_out = " is left out, because it could not be aligned with " + middle.path;
   for (const int frame : frames_left_out) say(burst.photos.at(frame).path + left_out);
   if (leaves_out_unnamed_frame) say("an exposure" + left_out);

@@ -166,6 +166,7 @@ plane<uint8_t> ghost_map_smooth(plane<uint8_t> part, int erode_gain, int dilate_
 
 bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
                     const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
+  // Bands of 12 to 96 rows all take as long, but the scratch grows with them.
   constexpr int band_height = 24;
   const auto make = [&] {
     return plane_stack<uint8_t, 4>({raw.luma.width, band_height + 2 * border});

@@ -1,5 +1,9 @@
 // The image primitives of the kit. An image, or a region of one, is passed as the address of its
-// first pixel, its step (the bytes from a row to the next) and its size in pixels.
+// first pixel, its step (the bytes from a row to the next) and its size in pixels. Unless a header
+// allows any step, one that is negative or shorter than a row may be refused with rukStsStepErr.
+//
+// Until ruk_init_cpu_dispatch is called, every function runs at the lowest level, and some take
+// several times as long.
 #pragma once
 
 #include "kit/arith/floats.h"

@@ -10,7 +10,8 @@ KIT_FUNCTION(ruk_status, ruk_vector_slope_32f, float* dst, int len, float offset
 
 KIT_FUNCTION(ruk_status, ruk_convert_32s64f, const int32_t* src, double* dst, int len);
 
-// A `scale` of -31 to 31 multiplies by 2^-scale; then the value is rounded and saturated.
+// A `scale` of -31 to 31 multiplies by 2^-scale; then the value is rounded and saturated. What is
+// not a number becomes the lowest integer, 0 or the highest; which one also differs by level.
 KIT_FUNCTION(ruk_status, ruk_convert_64f32s_sfs, const double* src, int32_t* dst, int len,
              ruk_round_mode roundMode, int scale);
 KIT_FUNCTION(ruk_status, ruk_convert_32f32s_sfs, const float* src, int32_t* dst, int len,

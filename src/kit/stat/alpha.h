@@ -21,7 +21,8 @@ enum ruk_alpha_type : int32_t {
 };
 
 // An alpha of 255 is opaque. Every product is rounded down, and the result is premultiplied. `dst`
-// may be a source, and any step is used as it is passed. The types in and out do not read `src2`.
+// may be a source, and any step is used as it is passed. The types in and out do not read `src2`,
+// but it must not be null.
 KIT_FUNCTION(ruk_status, ruk_alpha_comp_c_8u_c1, const uint8_t* src1, int src1Step, uint8_t alpha1,
              const uint8_t* src2, int src2Step, uint8_t alpha2, uint8_t* dst, int dstStep,
              ruk_size roi, ruk_alpha_type alphaType);

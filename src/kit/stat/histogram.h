@@ -36,6 +36,7 @@ ruk_status ruk_histogram_uniform_init(ruk_data_type dataType, const float* lower
 ruk_status ruk_histogram_get_levels(const ruk_histogram_spec* spec, float* const levels[]);
 
 // Store one count for each bin of the spec's first channel. Calls may share a spec, not a buffer.
+// Both must be made for the type of the pixels, which is not checked.
 KIT_FUNCTION(ruk_status, ruk_histogram_8u_c1, const uint8_t* src, int srcStep, ruk_size roi,
              uint32_t* hist, const ruk_histogram_spec* spec, uint8_t* buffer);
 KIT_FUNCTION(ruk_status, ruk_histogram_16u_c1, const uint16_t* src, int srcStep, ruk_size roi,

@@ -34,8 +34,8 @@ KIT_FUNCTION(ruk_status, ruk_warp_perspective_back_8u_c1, const uint8_t* src, ru
 // what lies around them.
 //
 // Three corners decide an affine warp. If the fourth of `dstQuad` is not where they put it, theirs
-// is used and the status is the warning rukStsAffineQuadChanged. It also comes where a coordinate
-// of the fourth should be 0, as in a scaling that starts at (0, 0).
+// is used and the status is the warning rukStsAffineQuadChanged. Rounding may also bring it where a
+// coordinate of the fourth should be 0, as in a scaling that starts at (0, 0).
 KIT_FUNCTION(ruk_status, ruk_warp_affine_quad_8u_c1, const uint8_t* src, ruk_size srcSize,
              int srcStep, ruk_rect srcRoi, const double srcQuad[4][2], uint8_t* dst, int dstStep,
              ruk_rect dstRoi, const double dstQuad[4][2], int interpolation);
