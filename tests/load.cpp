@@ -131,6 +131,11 @@ long thread_count() {
   return std::stol(status.substr(status.find(key) + key.size()));
 }
 
+// Of a copy of the library that was loaded, not of the one that is linked in.
+const qz_lx_ops_table& operations_of(void* library) {
+  return *decltype(&GetLxLibrary)(dlsym(library, "GetLxLibrary"))();
+}
+
 TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
   platform::set_worker_count(0);  // of the copy that is linked in, which the stand-in uses
   std::jthread([] {}).join();     // a sanitizer starts a thread of its own with the first
@@ -141,7 +146,7 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
     {
       const target where = targets[round % std::size(targets)];
       const night_call call = small_burst_for(where);
-      any_host host(silent, *decltype (&GetLxLibrary)(dlsym(library, "GetLxLibrary"))());
+      any_host host(silent, operations_of(library));
       host.make_instance(where, call);
       host.outputs_of(call);
     }
@@ -153,7 +158,7 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
   EXPECT_LE(thread_count(), threads);
 }
 
-// It waits for a camera's thread, which may be in the midst of a call.
+// The handler waits for a camera's thread, which may be in the midst of a call.
 TEST(process, forks_with_a_handler_that_waits_for_a_call) {
   static std::mutex camera;
   const auto live = [] {
@@ -161,7 +166,7 @@ TEST(process, forks_with_a_handler_that_waits_for_a_call) {
     // The last one to prepare, since it is the first that is registered.
     pthread_atfork([] { camera.lock(); }, [] { camera.unlock(); }, [] { camera.unlock(); });
     void* const library = dlopen(LIBLX, RTLD_NOW);
-    any_host host(silent, *decltype (&GetLxLibrary)(dlsym(library, "GetLxLibrary"))());
+    any_host host(silent, operations_of(library));
     const night_call call = small_burst_for(targets[0]);
     host.make_instance(targets[0], call);
     const std::jthread composing([&] {

@@ -78,7 +78,7 @@ class pool {
  public:
   pool() {
     sem_init(&left_library, 0, 0);
-    // The C library calls it when a worker's own function has returned.
+    // As the key's destructor, sem_post runs when a worker's own function has returned.
     const auto post = reinterpret_cast<void (*)()>(sem_post);
     pthread_key_create(&leaving, reinterpret_cast<void (*)(void*)>(post));
   }
