@@ -14,7 +14,7 @@
 // goes back through the matching call. Reserved fields are 0.
 //
 // Memory. What a call has taken stays with the library for the next one, until the last instance
-// ends. So do 16 GB of addresses, or a quarter of what RLIMIT_AS allows: they take no memory, but
+// ends. So do 16 GB of addresses, or a sixth of what RLIMIT_AS leaves: they take no memory, but
 // count towards a limit that is set later.
 //
 // Threads. qz_lx_init and qz_lx_uninit must not overlap any other call. All other calls may run

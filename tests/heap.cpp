@@ -1,5 +1,7 @@
 // The heap for the large blocks of all threads.
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -75,6 +77,37 @@ TEST(heap, keeps_the_memory_of_a_thread_for_others_while_it_has_a_user) {
   freed_later.reset();
   EXPECT_NEAR(megabytes_in_use(), at_rest - 20, 4);
   EXPECT_EQ(*in_use, 7);
+}
+
+TEST(heap, leaves_a_block_as_its_owner_has_protected_it) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The standard heap serves in its place.";
+#endif
+  const platform::heap_user user;
+  const owned_block block = filled_block(megabyte, 0);
+  ASSERT_EQ(mprotect(block.get(), megabyte, PROT_READ), 0);
+  filled_block(50 * megabyte, 1);  // for which the heap must grow
+  EXPECT_FALSE(getcwd(block.get(), megabyte)) << "The system can write into it.";
+}
+
+TEST(heap, leaves_the_host_most_of_its_addresses) {
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+  GTEST_SKIP() << "A sanitizer takes terabytes.";
+#endif
+  const auto takes = [](size_t size) {
+    return mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0) != MAP_FAILED;
+  };
+  const auto live = [&] {
+    const rlimit limit = {6000 * megabyte, 6000 * megabyte};
+    setrlimit(RLIMIT_AS, &limit);
+    const bool had_most = takes(4000 * megabyte);
+    const platform::heap_user user;
+    const owned_block block = filled_block(megabyte, 1);
+    const bool is_of_the_heap =
+        reinterpret_cast<uintptr_t>(block.get()) % platform::page_size() == 0;
+    _exit(had_most && is_of_the_heap && takes(1000 * megabyte) ? 0 : 1);
+  };
+  EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
 
 TEST(heap, serves_a_child_that_was_forked_while_a_thread_was_taking_memory) {

@@ -1,5 +1,8 @@
 // The kit's allocators.
+#include <fstream>
+
 #include "kit_test.h"
+#include "platform/platform.h"
 
 namespace {
 
@@ -16,6 +19,38 @@ TEST(kit_memory, blocks_start_at_multiples_of_64) {
   EXPECT_EQ(ruk_malloc_64f(-5), nullptr);
   EXPECT_EQ(ruk_malloc_64f(1 << 28), nullptr);  // 2^31 bytes
   ruk_image_free(nullptr);
+}
+
+// Whether the system may put large pages where `address` lies.
+bool takes_large_pages(const void* address) {
+  std::ifstream mappings("/proc/self/smaps");
+  const uintptr_t place = reinterpret_cast<uintptr_t>(address);
+  bool is_here = false;
+  for (std::string line; std::getline(mappings, line);) {
+    uintptr_t start, end;
+    if (std::sscanf(line.c_str(), "%lx-%lx", &start, &end) == 2) {
+      is_here = start <= place && place < end;
+    } else if (is_here && line.starts_with("VmFlags:")) {
+      return line.find(" hg") != std::string::npos;
+    }
+  }
+  return false;
+}
+
+TEST(kit_memory, large_images_lie_in_large_pages) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "A sanitizer has a heap of its own.";
+#endif
+  const auto expect_them = [] {
+    constexpr int size = 3'000'000;
+    uint8_t* const image = ruk_malloc_8u(size);
+    EXPECT_TRUE(takes_large_pages(image));
+    EXPECT_TRUE(takes_large_pages(image + size - 1));
+    ruk_image_free(image);
+  };
+  expect_them();
+  const platform::heap_user user;
+  expect_them();
 }
 
 TEST(kit_memory, vectors_hold_all_their_elements) {

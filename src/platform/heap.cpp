@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <new>
@@ -15,12 +16,30 @@
 namespace platform {
 namespace {
 
+#ifdef __SANITIZE_ADDRESS__  // which sees who writes past a block of the standard heap
+constexpr bool is_watched = true;
+#else
+constexpr bool is_watched = false;
+#endif
+
 constexpr size_t unit = 64 << 10;
-constexpr size_t large_page = 2 << 20;
 constexpr int units_of_a_page = large_page / unit;
 constexpr int most_units = 1 << 18;  // 16 GB, but a page takes memory only when it is written
 
 std::atomic<int> users = 0;
+
+// How many addresses the process may still take.
+size_t free_addresses() {
+  rlimit limit;
+  getrlimit(RLIMIT_AS, &limit);
+  if (limit.rlim_cur == RLIM_INFINITY) return SIZE_MAX;
+  size_t pages_in_use = 0;
+  if (std::FILE* const sizes = std::fopen("/proc/self/statm", "re")) {
+    if (std::fscanf(sizes, "%zu", &pages_in_use) != 1) pages_in_use = 0;
+    std::fclose(sizes);
+  }
+  return limit.rlim_cur - pages_in_use * page_size();
+}
 
 class large_block_heap {
  public:
@@ -81,17 +100,15 @@ class large_block_heap {
   }
 
   bool reserve() {
-    rlimit addresses;  // of which the host needs the most
-    getrlimit(RLIMIT_AS, &addresses);
-    const size_t pages = addresses.rlim_cur / 4 / large_page;
+    const size_t pages = free_addresses() / 6 / large_page;  // the others are the host's
     unit_count = int(std::min<size_t>(pages, most_units / units_of_a_page)) * units_of_a_page;
     opened = 0;
     const size_t extent = unit_count * unit + large_page;
     room = mmap(nullptr, extent, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (room == MAP_FAILED) return false;
-    madvise(room, extent, MADV_HUGEPAGE);  // a system that has none goes on with small ones
     madvise(room, extent, MADV_DONTDUMP);  // some debuggers would write gigabytes of nothing
     start = static_cast<char*>(room) + -reinterpret_cast<uintptr_t>(room) % large_page;
+    ask_for_large_pages(start, unit_count * unit);
     return true;
   }
 
@@ -100,8 +117,10 @@ class large_block_heap {
   bool open(int end) {
     if (end <= opened) return true;
     end = (end + units_of_a_page - 1) / units_of_a_page * units_of_a_page;
-    if (mprotect(start, end * unit, PROT_READ | PROT_WRITE) != 0) return false;
-    madvise(start, end * unit, MADV_DODUMP);
+    char* const closed = start + opened * unit;
+    const size_t size = (end - opened) * unit;
+    if (mprotect(closed, size, PROT_READ | PROT_WRITE) != 0) return false;
+    madvise(closed, size, MADV_DODUMP);
     opened = end;
     return true;
   }
@@ -123,17 +142,23 @@ constinit large_block_heap heap;
 }  // namespace
 
 void* allocate(size_t size) {
-#ifndef __SANITIZE_ADDRESS__  // which watches the blocks of the standard heap
-  if (size >= unit && users > 0) {
+  if (size >= unit && users > 0 && !is_watched) {
     if (void* const block = heap.take(int((size + unit - 1) / unit))) return block;
   }
-#endif
   return std::malloc(size);
 }
 
 void deallocate(void* block) {
   if (!heap.give_back(block)) std::free(block);
 }
+
+// Of smaller blocks the pages would be mostly empty.
+bool gains_from_large_pages(size_t size) {
+  return size >= large_page / 2 && users == 0 && !is_watched;
+}
+
+// A system that has none goes on with small ones.
+void ask_for_large_pages(void* start, size_t size) { madvise(start, size, MADV_HUGEPAGE); }
 
 heap_user::heap_user() { users++; }
 

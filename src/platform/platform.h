@@ -22,6 +22,12 @@ size_t page_size();
 void* allocate(size_t size);  // null without memory
 void deallocate(void* block);
 
+// The standard heap has small pages. While there is no heap_user, a large block of it, such as a
+// frame that a host makes before its instance, gains from lying in whole large ones.
+constexpr size_t large_page = 2 << 20;
+bool gains_from_large_pages(size_t size);
+void ask_for_large_pages(void* start, size_t size);  // both multiples of large_page
+
 // Every instance has one. After the last has ended, that heap keeps nothing but the blocks in use.
 class heap_user {
  public:

@@ -34,9 +34,13 @@ T* image(int width, int height, int* step, int channels = 1) {
 
 void* ruk_aligned_malloc(int64_t size) {
   if (size <= 0 || size > INT32_MAX) return nullptr;
-  void* const heap_block = ruk_memory.malloc(size + sizeof(void*) + alignment);
+  const bool large = platform::gains_from_large_pages(size);
+  const int64_t boundary = large ? platform::large_page : alignment;
+  if (large) size = round_up(size, boundary);
+  void* const heap_block = ruk_memory.malloc(size + sizeof(void*) + boundary);
   if (!heap_block) return nullptr;
-  void* const block = align_up(static_cast<char*>(heap_block) + sizeof(void*), alignment);
+  void* const block = align_up(static_cast<char*>(heap_block) + sizeof(void*), boundary);
+  if (large) platform::ask_for_large_pages(block, size);
   heap_block_of(block) = heap_block;
   return block;
 }
