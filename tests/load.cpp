@@ -153,9 +153,22 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
     dlclose(library);
     ASSERT_FALSE(dlopen(LIBLX, RTLD_NOW | RTLD_NOLOAD));
   }
-  // A thread is still counted for a moment after it was joined.
+  // A worker is still counted for a moment after it has left the library.
   for (int wait = 0; wait < 1000 && thread_count() > threads; wait++) usleep(10'000);
   EXPECT_LE(thread_count(), threads);
+}
+
+// Without one it could not tell when a thread has left it, and might be unloaded too early.
+TEST(process, starts_no_thread_where_no_thread_specific_key_is_left) {
+  const auto live = [] {
+    for (pthread_key_t key; pthread_key_create(&key, nullptr) == 0;) continue;
+    const night_call call = small_burst_for(targets[0]);  // which has threads of its own
+    const long threads = thread_count();
+    outputs_of(targets[0], call);
+    std::_Exit(thread_count() > threads);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
 
 // The handler waits for a camera's thread, which may be in the midst of a call.
@@ -233,15 +246,23 @@ void exits_while_a_thread_composes(target where) {
   usleep(2'000);
 }
 
-// The child has none of the library's workers.
+int free_thread_keys() {
+  std::vector<pthread_key_t> keys;
+  for (pthread_key_t key; pthread_key_create(&key, nullptr) == 0;) keys.push_back(key);
+  std::ranges::for_each(keys, pthread_key_delete);
+  return int(keys.size());
+}
+
+// The child has none of the library's workers. Those that it starts need no key of their own.
 void forks(target where) {
   host = new lasting_host(where);
+  const int keys = free_thread_keys();
   const pid_t child = fork();
   if (child == 0) {
     alarm(100);
     if (under_thread_sanitizer) platform::set_worker_count(0);  // it mistakes new threads for old
     host->compose_again();
-    std::exit(0);
+    std::exit(free_thread_keys() != keys);
   }
   host->compose_again();
   int status;

@@ -76,12 +76,7 @@ int other_processors() {
 // shared and end with the library.
 class pool {
  public:
-  pool() {
-    sem_init(&left_library, 0, 0);
-    // As the key's destructor, sem_post runs when a worker's own function has returned.
-    const auto post = reinterpret_cast<void (*)()>(sem_post);
-    pthread_key_create(&leaving, reinterpret_cast<void (*)(void*)>(post));
-  }
+  pool() { sem_init(&left_library, 0, 0); }
 
   void set_count(int workers) {
     count = std::min(workers, most_workers);
@@ -94,7 +89,7 @@ class pool {
     count = 0;
     if (running_jobs > 0) return;
     stop();
-    pthread_key_delete(leaving);
+    pthread_key_delete(std::exchange(leaving, no_key));
   }
 
   // The first to ask decides.
@@ -131,18 +126,22 @@ class pool {
 
  private:
   static constexpr int most_workers = CPU_SETSIZE;
+  static constexpr pthread_key_t no_key = PTHREAD_KEYS_MAX;
 
   // What cannot be started now is tried again with the next loop.
   void start() {
+    // As the key's destructor, sem_post runs when a worker's own function has returned.
+    const auto post = reinterpret_cast<void (*)(void*)>(reinterpret_cast<void (*)()>(sem_post));
+    if (leaving == no_key && pthread_key_create(&leaving, post) != 0) return;
     // The host's signals stay with the host's threads.
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
     const auto run = [](void* self) -> void* {
       pool& own = *static_cast<pool*>(self);
-      const bool posts = pthread_setspecific(own.leaving, &own.left_library) == 0;
+      const bool posts = pthread_setspecific(leaving, &own.left_library) == 0;
       own.serve();
-      if (!posts) sem_post(&own.left_library);  // memory or keys ran out: a moment too early
+      if (!posts) sem_post(&own.left_library);  // memory ran out: a moment too early
       return nullptr;
     };
     // The host may have made its threads' stacks small, or filled them with thread-local variables.
@@ -219,7 +218,8 @@ class pool {
   std::condition_variable wanted;  // a job came, or the end
   std::condition_variable left;    // the last helper of a job left it
   sem_t left_library;              // counts the workers that run none of its code any more
-  pthread_key_t leaving = PTHREAD_KEYS_MAX;  // posts that for each of them
+  // Its destructor posts that for a worker. A forked process has the key, too.
+  static inline pthread_key_t leaving = no_key;
   int started = 0;
   job* newest = nullptr;
   std::atomic<int> running_jobs = 0;
