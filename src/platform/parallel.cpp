@@ -120,8 +120,9 @@ class pool {
     if (!poll(is_done)) {
       lock.lock();
       left.wait(lock, is_done);
+      lock.unlock();
     }
-    running_jobs--;
+    running_jobs--;  // from here on close() takes the mutex, perhaps in a signal's handler
   }
 
  private:
