@@ -158,7 +158,7 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
   EXPECT_LE(thread_count(), threads);
 }
 
-// Without one it could not tell when a thread has left it, and might be unloaded too early.
+// Without a key the library could not tell when a thread has left it.
 TEST(process, starts_no_thread_where_no_thread_specific_key_is_left) {
   const auto live = [] {
     for (pthread_key_t key; pthread_key_create(&key, nullptr) == 0;) continue;

@@ -42,13 +42,8 @@ void scale_picture(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst,
     const int per_chroma = channel == 0 ? 2 : 1;
     const int64_t step_x = (per_chroma * src.u.width - 1) * pixel / to.width;
     const int64_t step_y = (per_chroma * src.u.height - 1) * pixel / to.height;
-    parallel_bands(to.size(), heavy_work, [&](int first, int last) {
-      for (int y = first; y < last; y++) {
-        for (int x = 0; x < to.width; x++) {
-          to[y][x] = sampler(src[channel], {x * step_x, y * step_y});
-        }
-      }
-    });
+    generate_plane(to, heavy_work,
+                   [&](int x, int y) { return sampler(src[channel], {x * step_x, y * step_y}); });
   }
 }
 

@@ -165,15 +165,11 @@ float radial_factor(float gain, ruk_size grid, int x, int y) {
 void map_noise(const qz_lx_wfb_settings& settings, float_source weight_sums, float_source base_luma,
                plane<float> variances) {
   const float strength = settings.temporal_nr_strength;
-  parallel_bands(variances.size(), heavy_work, [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      for (int x = 0; x < variances.width; x++) {
-        const float merged = weight_sums[y][x];
-        const float left = settings.noise_variance / (merged * (strength * merged + 1 - strength));
-        variances[y][x] = left * luma_factor(settings.luma_noise_lut, base_luma[y][x]) *
-                          radial_factor(settings.radial_noise_gain, variances.size(), x, y);
-      }
-    }
+  generate_plane(variances, heavy_work, [&](int x, int y) {
+    const float merged = weight_sums[y][x];
+    const float left = settings.noise_variance / (merged * (strength * merged + 1 - strength));
+    return left * luma_factor(settings.luma_noise_lut, base_luma[y][x]) *
+           radial_factor(settings.radial_noise_gain, variances.size(), x, y);
   });
 }
 

@@ -69,12 +69,17 @@ void transform_plane(plane<T> dst, const Rule& rule, plane<Source>... sources) {
 
 // The same with rule(x, y), for steps that read other places than the one they write.
 template <class T, class Rule>
-void generate_plane(plane<T> dst, const Rule& rule) {
-  parallel_bands(dst.size(), [&](int first, int last) {
+void generate_plane(plane<T> dst, int least_pixels, const Rule& rule) {
+  parallel_bands(dst.size(), least_pixels, [&](int first, int last) {
     for (int y = first; y < last; y++) {
       for (int x = 0; x < dst.width; x++) dst[y][x] = rule(x, y);
     }
   });
+}
+
+template <class T, class Rule>
+void generate_plane(plane<T> dst, const Rule& rule) {
+  generate_plane(dst, light_work, rule);
 }
 
 // A sample as one of another type. Narrowing limits it to 0 ... 255; widening extends a sign only
