@@ -107,6 +107,7 @@ TEST(heap, leaves_the_host_most_of_its_addresses) {
         reinterpret_cast<uintptr_t>(block.get()) % platform::page_size() == 0;
     _exit(had_most && is_of_the_heap && takes(1000 * megabyte) ? 0 : 1);
   };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a new process, which holds no addresses yet
   EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
 

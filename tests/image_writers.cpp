@@ -104,7 +104,7 @@ TEST_F(image_writers, samples_of_16_bits_are_rounded_or_stored_high_byte_first) 
   EXPECT_EQ(qz_lx_write_to_ppm_16u_p3(path, rgb, 4), 0);
   EXPECT_EQ(written(), "P6\n2 1 255\n\x3e\xff\0\x40\xff\2"s);
   EXPECT_EQ(qz_lx_write_to_ppm_16u_p3(path, rgb, 0), 0);
-  EXPECT_EQ(written(), "P6\n2 1 255\n\xff\xff\0\xff\0\x18"s);
+  EXPECT_EQ(written(), "P6\n2 1 255\n\xff\xff\0\xff\xff\x18"s);
   EXPECT_EQ(qz_lx_write_to_ppm16_16u_p3(path, rgb), 0);
   EXPECT_EQ(written(), "P6\n2 1 65535\n\3\xe8\x12\x34\0\0\3\xf8\x9c\x40\0\x18"s);
 }

@@ -236,7 +236,7 @@ TEST(kit_convert, what_is_no_number_differs_between_levels) {
 
 TEST(kit_convert, keeps_the_callers_rounding) {
   const unsigned before = _mm_getcsr();
-  const float value = 3e9f;
+  const float nan = NAN;
   int32_t result;
   const unsigned upward = (before & ~0x603Fu) | 0x4000;
   at_every_level([&](ruk_cpu_column cpu) {
@@ -249,12 +249,16 @@ TEST(kit_convert, keeps_the_callers_rounding) {
     _mm_setcsr(before);
     EXPECT_EQ(half, 2);
 
-    if (cpu == ruk_cpu_sse2) return;  // rounds as the caller does and raises its flags
-    _mm_setcsr(upward);
-    ruk_convert_32f32s_sfs(&value, &result, 1, ruk_round_nearest_even, 0);
+    if (cpu == ruk_cpu_sse2) return;  // rounds and traps as the caller does and raises its flags
+    const unsigned trapping = upward & ~0x80u;
+    _mm_setcsr(trapping);
+    ruk_vector_slope_32s(&result, 1, 0.3, 0);
+    const unsigned after_ramp = _mm_getcsr();
+    ruk_convert_32f32s_sfs(&nan, &result, 1, ruk_round_nearest_even, 0);
     const unsigned after = _mm_getcsr();
     _mm_setcsr(before);
-    EXPECT_EQ(after & 0x6001, upward & 0x6001);
+    EXPECT_EQ(after_ramp, trapping);
+    EXPECT_EQ(after & 0x6081, trapping & 0x6081);
   });
 }
 

@@ -148,6 +148,8 @@ TEST(kit_pyramid_down, takes_the_size_of_the_next_level) {
 
 TEST(kit_pyramid_down, checks_pointers_then_steps_then_sizes) {
   const state_owner state = make_state({9, 9}, 2, {1, 2, 1});
+  const state_owner damaged = make_state({9, 9}, 2, {1, 2, 1});
+  damaged->rate = 1;
   uint8_t pixels[81] = {};
   const auto call = [&](const uint8_t* src, int src_step, int height, uint8_t* dst, int dst_step,
                         ruk_pyramid_down_state* with) {
@@ -161,6 +163,7 @@ TEST(kit_pyramid_down, checks_pointers_then_steps_then_sizes) {
     EXPECT_EQ(call(pixels, 8, 9, pixels, 4, state.get()), rukStsStepErr);
     EXPECT_EQ(call(pixels, 9, 9, pixels, 3, state.get()), rukStsStepErr);
     EXPECT_EQ(call(pixels, 9, 9, pixels, 4, state.get()), rukStsSizeErr);
+    EXPECT_EQ(call(pixels, 9, 8, pixels, 4, damaged.get()), rukStsBadArgErr);
   });
 }
 

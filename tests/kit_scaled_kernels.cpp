@@ -143,6 +143,10 @@ KERNEL_TEST(kit_scaled_kernels, tell_ties_from_their_neighbours) {
   EXPECT_EQ(root_of((1 << 30) + 1, ruk_sqrt_32s16s_sfs_kernel, 16), 1);
   EXPECT_EQ(root_of(int64_t{1} << 62, ruk_sqrt_64s16s_sfs_kernel, 32), 0);
   EXPECT_EQ(root_of((int64_t{1} << 62) + 1, ruk_sqrt_64s16s_sfs_kernel, 32), 1);
+  std::fesetround(FE_DOWNWARD);
+  const int16_t rounded_down = root_of((int64_t{1} << 62) + 1, ruk_sqrt_64s16s_sfs_kernel, 32);
+  std::fesetround(FE_TONEAREST);
+  EXPECT_EQ(rounded_down, 1);
 }
 
 KERNEL_TEST(kit_scaled_kernels, miss_some_ties_by_a_rounded_reciprocal) {

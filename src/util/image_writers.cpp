@@ -151,7 +151,7 @@ int qz_lx_write_to_ppm_8u_p3(const char* path, rgb_planes<const uint8_t> image) 
 
 int qz_lx_write_to_ppm_16u_p3(const char* path, rgb_planes<const uint16_t> image, int shift) {
   return write_ppm(path, image,
-                   [=](int sample) { return as_byte(int16_t(qz_lx_round_shift(sample, shift))); });
+                   [=](int sample) { return as_byte(qz_lx_round_shift(sample, shift)); });
 }
 
 int qz_lx_write_to_ppm16_16u_p3(const char* path, rgb_planes<const uint16_t> image) {

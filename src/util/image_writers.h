@@ -31,7 +31,7 @@ int qz_lx_planar_image_write(const qz_lx_planar_image& image, const char* path);
 int qz_lx_write_to_pgm(const char* path, plane<const uint8_t> image);
 int qz_lx_write_to_pgm_16u(const char* path, plane<const uint16_t> image, int shift);
 
-// 0 or 1. The second takes what is still 32768 or more after the shift as negative, and writes 0.
+// 0 or 1.
 int qz_lx_write_to_ppm_8u_p3(const char* path, rgb_planes<const uint8_t> image);
 int qz_lx_write_to_ppm_16u_p3(const char* path, rgb_planes<const uint16_t> image, int shift);
 int qz_lx_write_to_ppm16_16u_p3(const char* path, rgb_planes<const uint16_t> image);

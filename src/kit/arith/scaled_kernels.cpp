@@ -116,15 +116,25 @@ ruk_status divide_value(const uint16_t* src, uint16_t value, uint16_t* dst, int 
   return by_zero ? rukStsDivByZero : rukStsNoErr;
 }
 
+// The root of x divided by 2^scale, which is -16 to 33, to the nearest integer. No float tells all
+// ties among such roots from their neighbours, so integers do. Next to a whole number the estimate
+// may lie on its other side, which is as good.
+float rounded_root(int64_t x, int scale) {
+  const double estimate = __builtin_sqrt(x) * factor_of(scale);
+  const int64_t whole = min<double>(estimate, highest<int16_t>);
+  // Both times 4^(scale + 1) or, if the scale is negative, times 4.
+  const __int128 square = __int128(x) << 2 * (1 - min(scale, 0));
+  const __int128 square_of_tie = __int128((2 * whole + 1) * (2 * whole + 1)) << 2 * max(scale, 0);
+  return whole + (square + whole % 2 > square_of_tie);
+}
+
 template <class T>
 ruk_status roots(const T* src, int16_t* dst, int len, int scale) {
   const bool negative = any_of(len, [](T x) { return x < 0; }, src);
   if constexpr (sizeof(T) == 8) {
-    const long double factor = factor_of(scale);
-    const auto rule = [=](T x) {
-      return pixel_half_even<int16_t>(__builtin_sqrtl(max<T>(x, 0)) * factor);
-    };
-    map(len, 1, rule, rows(dst, 0), rows(src, 0));
+    const int least_or_most = clamp(scale, -16, 33);  // beyond these no result changes
+    const auto rule = [=](T x) { return rounded_root(max<T>(x, 0), least_or_most); };
+    map_vector(len, rule, dst, src);
   } else {
     const double factor = factor_of(scale);
     const auto rule = [=](T x) { return __builtin_sqrt(max<T>(x, 0)) * factor; };

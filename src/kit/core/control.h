@@ -13,6 +13,7 @@ constexpr uint32_t zero_divide_flag = 0x4;
 constexpr uint32_t range_flags = 0x1A;  // denormal operand, overflow and underflow
 constexpr uint32_t inexact_flag = 0x20;
 constexpr uint32_t exception_flags = 0x3F;  // all of them
+constexpr uint32_t invalid_mask = 0x80;
 constexpr uint32_t exception_masks = 0x1F80;
 constexpr uint32_t rounding_bits = 0x6000;
 

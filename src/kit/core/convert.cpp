@@ -250,8 +250,9 @@ ruk_status round_to_integer(rows<const S> src, rows<D> dst, ruk_size roi, ruk_ro
       round_row<conversion, ruk_round_nearest_away, S, D>(length, to, from, scale);
     }
   };
-  // Level sse2 rounds as the caller's control word says, and leaves its flags behind.
-  constexpr control_bits nearest = {.cleared = rounding_bits, .restored = invalid_flag};
+  // Level sse2 rounds and traps as the caller's control word says, and leaves its flags behind.
+  constexpr control_bits nearest = {
+      .set = invalid_mask, .cleared = rounding_bits, .restored = invalid_flag};
   with_control(is_baseline ? control_bits{} : nearest,
                [&] { each_row(roi.width, roi.height, row, dst, src); });
   return rukStsNoErr;
@@ -269,7 +270,8 @@ ruk_status ruk_vector_slope_32s(int32_t* dst, int len, double offset, double slo
     value = confine(value, least, most);
     return away ? int_half_away_unchecked(value) : __builtin_irint(value);
   };
-  ramp<double, int32_t>(dst, len, offset, slope, store);
+  with_control({.restored = is_baseline ? 0 : exception_flags},
+               [=] { ramp<double, int32_t>(dst, len, offset, slope, store); });
   return rukStsNoErr;
 }
 

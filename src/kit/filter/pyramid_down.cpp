@@ -124,8 +124,10 @@ ruk_status ruk_pyramid_layer_down_8u_c1(const uint8_t* src, int srcStep, ruk_siz
   if (!state) return rukStsNullPtrErr;
   if (ruk_status status = check_images<steps::any>(srcRoi, from, to)) return status;
   if (srcStep < srcRoi.width || dstStep < dstRoi.width) return rukStsStepErr;
-  if (srcRoi.width > state->src_width || srcRoi.height > state->src_height) return rukStsSizeErr;
-  ruk_size next;
+  const ruk_size largest = {state->src_width, state->src_height};
+  ruk_size next;  // which a damaged state may not have
+  if (ruk_status status = ruk_pyramid_get_down_roi(largest, &next, state->rate)) return status;
+  if (srcRoi.width > largest.width || srcRoi.height > largest.height) return rukStsSizeErr;
   ruk_pyramid_get_down_roi(counted_size(*state, srcRoi), &next, state->rate);
   if (dstRoi != next) return rukStsSizeErr;
 
