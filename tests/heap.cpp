@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <fstream>
 #include <memory>
 #include <optional>
@@ -111,6 +112,13 @@ TEST(heap, leaves_the_host_most_of_its_addresses) {
   EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
 
+// Called in a forked process, before any handler of the library.
+void (*first_in_child)() = [] {};
+
+[[gnu::constructor(101)]] void register_first() {
+  pthread_atfork(nullptr, nullptr, [] { first_in_child(); });
+}
+
 TEST(heap, serves_a_child_that_was_forked_while_a_thread_was_taking_memory) {
 #if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
   GTEST_SKIP() << "A child may wait for a sanitizer's heap.";
@@ -120,16 +128,51 @@ TEST(heap, serves_a_child_that_was_forked_while_a_thread_was_taking_memory) {
   const std::jthread busy([&] {
     while (!done) deallocate(allocate(megabyte));
   });
+  first_in_child = [] {
+    alarm(20);
+    _exit(filled_block(megabyte, 1) ? 0 : 1);
+  };
   for (int i = 0; i < 200 && !HasFailure(); i++) {
     const pid_t child = fork();
-    if (child == 0) {
-      alarm(20);
-      _exit(filled_block(megabyte, 1) ? 0 : 1);
-    }
     int status;
     EXPECT_TRUE(waitpid(child, &status, 0) == child && status == 0) << status;
   }
+  first_in_child = [] {};
   done = true;
+}
+
+TEST(heap, serves_the_handler_of_a_signal) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The standard heap serves in its place.";
+#endif
+  const platform::heap_user user;
+  const auto use_heap = [](int = 0) { deallocate(allocate(megabyte)); };
+  std::signal(SIGUSR1, use_heap);
+  std::atomic<bool> done = false;
+  const std::jthread interrupting([&, interrupted = pthread_self()] {
+    for (int i = 0; i < 2000; i++, usleep(10)) pthread_kill(interrupted, SIGUSR1);
+    done = true;
+  });
+  alarm(20);
+  while (!done) use_heap();
+  alarm(0);
+  std::signal(SIGUSR1, SIG_DFL);
+}
+
+TEST(heap, gives_back_what_its_owner_has_locked) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The standard heap serves in its place.";
+#endif
+  std::optional<platform::heap_user> user(std::in_place);
+  const owned_block in_use = filled_block(megabyte, 1);
+  owned_block locked = filled_block(megabyte, 1);
+  char* const address = locked.get();
+  ASSERT_EQ(mlock(address, platform::page_size()), 0);
+  user.reset();
+  locked.reset();
+  unsigned char is_in_memory;
+  mincore(address, platform::page_size(), &is_in_memory);
+  EXPECT_FALSE(is_in_memory);
 }
 
 }  // namespace

@@ -41,16 +41,16 @@ TEST(kit_memory, large_images_lie_in_large_pages) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "A sanitizer has a heap of its own.";
 #endif
-  const auto expect_them = [] {
-    constexpr int size = 3'000'000;
+  const auto expect_them = [](int size, bool at_the_end) {
     uint8_t* const image = ruk_malloc_8u(size);
     EXPECT_TRUE(takes_large_pages(image));
-    EXPECT_TRUE(takes_large_pages(image + size - 1));
+    EXPECT_EQ(takes_large_pages(image + size - 1), at_the_end) << size;
     ruk_image_free(image);
   };
-  expect_them();
+  expect_them(3'000'000, true);
+  expect_them(100 * platform::large_page + 8192, false);  // another page would be nearly empty
   const platform::heap_user user;
-  expect_them();
+  expect_them(3'000'000, true);
 }
 
 TEST(kit_memory, vectors_hold_all_their_elements) {

@@ -41,11 +41,31 @@ size_t free_addresses() {
   return limit.rlim_cur - pages_in_use * page_size();
 }
 
+// Zeros are a free mutex, and a forked process finds this page cleared: it may lack the thread that
+// held the mutex. What that thread was changing is sound after each step; at worst a block or the
+// room is lost. To hold the mutex over the fork would not do: a fork handler of the host may wait
+// for a call, and that for the mutex.
+struct alignas(4096) mutex_page {
+  std::mutex mutex;
+};
+constinit mutex_page shared;
+
+[[gnu::constructor]] void prepare_for_forks() {
+  madvise(&shared, sizeof shared, MADV_WIPEONFORK);
+  // For sandboxes that do not clear it. It comes too late for fork handlers that run before it.
+  pthread_atfork(nullptr, nullptr, [] { new (&shared) mutex_page; });
+}
+
+struct heap_lock {
+  const deferred_signals deferred;  // whose handlers may free frames, if only by exit()
+  const std::lock_guard<std::mutex> lock{shared.mutex};
+};
+
 class large_block_heap {
  public:
   // The first gap that is long enough, or null.
   void* take(int length) {
-    const std::lock_guard lock(mutex);
+    const heap_lock lock;
     if (!start && !reserve()) return nullptr;
     int first = 0;  // of the gap
     for (int next = 0; next < first + length;) {
@@ -64,7 +84,7 @@ class large_block_heap {
   // False for a block of another heap, which its address tells mostly without the lock.
   bool give_back(void* block) {
     if (reinterpret_cast<uintptr_t>(block) % unit != 0) return false;
-    const std::lock_guard lock(mutex);
+    const heap_lock lock;
     const size_t offset = static_cast<char*>(block) - start;
     if (!start || offset >= unit_count * unit) return false;
     const int first = offset / unit;
@@ -74,14 +94,9 @@ class large_block_heap {
   }
 
   void release_gaps() {
-    const std::lock_guard lock(mutex);
+    const heap_lock lock;
     if (start) release(0, opened);
   }
-
-  // For a forked process, which lacks the thread that may have held the mutex. What that thread was
-  // changing is sound after each step; at worst a block or the room is lost. To hold the mutex over
-  // the fork would not do: a fork handler of the host may wait for a call, and that for the mutex.
-  void renew_mutex() { new (&mutex) std::mutex; }
 
  private:
   // Gives the system what no block needs of these units, or the whole room if there is no block.
@@ -94,7 +109,10 @@ class large_block_heap {
     while (first < end) {
       int next = first;
       while (next < end && lengths[next] == 0) next++;
-      madvise(start + first * unit, (next - first) * unit, MADV_DONTNEED);
+      char* const gap = start + first * unit;
+      const size_t size = (next - first) * unit;
+      // The second is for what the host has locked.
+      if (madvise(gap, size, MADV_DONTNEED) != 0) madvise(gap, size, MADV_DONTNEED_LOCKED);
       first = next + lengths[next];
     }
   }
@@ -125,7 +143,6 @@ class large_block_heap {
     return true;
   }
 
-  std::mutex mutex;
   void* room = nullptr;
   char* start = nullptr;  // the first large page in the room; null while there is none
   int unit_count = 0;
@@ -134,10 +151,6 @@ class large_block_heap {
 };
 
 constinit large_block_heap heap;
-
-[[gnu::constructor]] void prepare_for_forks() {
-  pthread_atfork(nullptr, nullptr, [] { heap.renew_mutex(); });
-}
 
 }  // namespace
 

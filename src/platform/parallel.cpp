@@ -4,7 +4,6 @@
 #include <pthread.h>
 #include <sched.h>
 #include <semaphore.h>
-#include <signal.h>
 
 #include <algorithm>
 #include <atomic>
@@ -16,6 +15,8 @@
 #include <new>
 #include <thread>
 #include <utility>
+
+#include "platform/platform.h"
 
 namespace platform {
 namespace {
@@ -134,10 +135,7 @@ class pool {
     // As the key's destructor, sem_post runs when a worker's own function has returned.
     const auto post = reinterpret_cast<void (*)(void*)>(reinterpret_cast<void (*)()>(sem_post));
     if (leaving == no_key && pthread_key_create(&leaving, post) != 0) return;
-    // The host's signals stay with the host's threads.
-    sigset_t all, before;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
+    const deferred_signals deferred;  // by the workers, too, for good: the host's threads get them
     const auto run = [](void* self) -> void* {
       pool& own = *static_cast<pool*>(self);
       const bool posts = pthread_setspecific(leaving, &own.left_library) == 0;
@@ -155,7 +153,6 @@ class pool {
     pthread_t thread;
     while (started < count && pthread_create(&thread, &roomy, run, this) == 0) started++;
     pthread_attr_destroy(&roomy);
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
   }
 
   // The workers are not joined: that may take the lock of malloc, and a signal's handler that ends

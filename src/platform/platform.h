@@ -4,6 +4,7 @@
 
 #include <cfenv>
 #include <clocale>
+#include <csignal>
 #include <cstddef>
 #include <cstdint>
 #include <ctime>
@@ -48,6 +49,18 @@ class default_arithmetic {
 
  private:
   std::fenv_t before;
+};
+
+// While it lives, no handler of a signal runs on this thread.
+class deferred_signals {
+ public:
+  deferred_signals();
+  ~deferred_signals();
+  deferred_signals(const deferred_signals&) = delete;
+  deferred_signals& operator=(const deferred_signals&) = delete;
+
+ private:
+  sigset_t before;
 };
 
 // While it lives, this thread prints numbers as programs read them, whatever the host's language.

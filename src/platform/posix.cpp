@@ -32,6 +32,14 @@ default_arithmetic::default_arithmetic() {
 
 default_arithmetic::~default_arithmetic() { std::fesetenv(&before); }
 
+deferred_signals::deferred_signals() {
+  sigset_t all;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &before);
+}
+
+deferred_signals::~deferred_signals() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
+
 decimal_point::decimal_point()
     : plain(newlocale(LC_ALL_MASK, "C", nullptr)), before(uselocale(plain)) {}
 

@@ -1,6 +1,8 @@
 // Aligned blocks, cut from larger ones of the heap, and the kit's vectors and images in them.
 #include "kit/core/alloc.h"
 
+#include <algorithm>
+
 #include "kit/core/align.h"
 #include "platform/platform.h"
 
@@ -36,11 +38,13 @@ void* ruk_aligned_malloc(int64_t size) {
   if (size <= 0 || size > INT32_MAX) return nullptr;
   const bool large = platform::gains_from_large_pages(size);
   const int64_t boundary = large ? platform::large_page : alignment;
-  if (large) size = round_up(size, boundary);
+  // What hardly reaches into another large page has small ones there.
+  const int64_t in_large_pages = large ? round_up(size - boundary / 32, boundary) : 0;
+  size = std::max(size, in_large_pages);
   void* const heap_block = ruk_memory.malloc(size + sizeof(void*) + boundary);
   if (!heap_block) return nullptr;
   void* const block = align_up(static_cast<char*>(heap_block) + sizeof(void*), boundary);
-  if (large) platform::ask_for_large_pages(block, size);
+  if (large) platform::ask_for_large_pages(block, in_large_pages);
   heap_block_of(block) = heap_block;
   return block;
 }
