@@ -6,6 +6,7 @@
 
 #include "kit/arith/words.h"
 #include "kit/core/checks.h"
+#include "kit/core/control.h"
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
 #include "kit/core/rows.h"
@@ -77,11 +78,27 @@ void plain_row(ptrdiff_t length, element<T>* to, const element<T>* left, const e
   using Wide = std::conditional_t<highest<T> <= widest_operand, int32_t, int64_t>;
   const auto store = [=](auto rescale) {
     const auto rule = [=](T a, T b) {
-      return saturate<T>(rescale(Operation::exact(Wide(a), Wide(b))));
+      if constexpr (std::is_same_v<Operation, subtraction> && std::is_unsigned_v<T>) {
+        // A negative difference ends as 0 at every scale, and all others fit a T.
+        return saturate<T>(rescale(T(max(a, b) - b)));
+      } else {
+        return saturate<T>(rescale(Operation::exact(Wide(a), Wide(b))));
+      }
     };
     map(length, 1, rule, rows<T>(to, 0), rows<const T>(left, 0), rows<const T>(right, 0));
   };
-  if (scale > 0) {
+  if (bits<T> == 8 && scale > 0 && scale <= 16) {
+    // All exact results of bytes fit 16 bits. The compiler would shift them in 32, so they are
+    // multiplied, as by rounded_words below.
+    uint16_t factor = 1 << (16 - scale);
+    asm("" : "+r"(factor));  // as a known power of two it would become a shift again
+    store([=](uint16_t exact) {
+      const uint16_t below = uint32_t(exact) * factor >> 16;
+      const uint16_t fraction = exact * factor;
+      const uint16_t half = 0x8000 - (below & 1);
+      return uint16_t(below + (fraction > half));
+    });
+  } else if (scale > 0) {
     const int shift = min(scale, bits<Wide> - 1);
     store([=](Wide exact) { return round_half_even(exact, shift); });
   } else if (scale == 0 && bits<T> != 16) {  // rows of 16 bits come here only if they are short
@@ -240,7 +257,15 @@ ruk_status ruk_mul_c_16u_c1_sfs(const uint16_t* src, int srcStep, uint16_t value
   return scaled<multiplication>(rows(src, srcStep), &value, rows(dst, dstStep), roi, scale);
 }
 ruk_status ruk_mul_c_32s_sfs(const int32_t* src, int32_t value, int32_t* dst, int len, int scale) {
-  return scaled<multiplication>(rows(src, 0), &value, rows(dst, 0), {len, 1}, scale);
+  if (scale > 22) {
+    return scaled<multiplication>(rows(src, 0), &value, rows(dst, 0), {len, 1}, scale);
+  }
+  // Up to this scale, a double holds every product that does not saturate, and takes less time.
+  const double factor = __builtin_ldexp(value, -max(scale, -32));
+  const auto product = [=](int32_t x) { return pixel_by_mode<int32_t>(x * factor); };
+  return with_control(as_integers, [=] {
+    return checked_map<steps::any>({len, 1}, product, rows(dst, 0), rows(src, 0));
+  });
 }
 
 ruk_status ruk_sqr_16s_c1_sfs(const int16_t* src, int srcStep, int16_t* dst, int dstStep,

@@ -23,13 +23,11 @@ complex rounded<complex>(ruk_complex<double> z) {
   return {rounded<int16_t>(z.re), rounded<int16_t>(z.im)};
 }
 
-// Stores rule(src...), rounded half to even. To the caller this is arithmetic on integers, which
-// raises no floating-point exceptions.
+// Stores rule(src...), rounded half to even.
 template <class Rule, class T, class... S>
 void map_vector(int len, Rule rule, T* dst, const S*... src) {
   const auto rounded_rule = [=](S... x) { return rounded<T>(rule(x...)); };
-  with_control({.set = exception_masks, .cleared = rounding_bits, .restored = exception_flags},
-               [=] { map(len, 1, rounded_rule, rows(dst, 0), rows(src, 0)...); });
+  with_control(as_integers, [=] { map(len, 1, rounded_rule, rows(dst, 0), rows(src, 0)...); });
 }
 
 // Whether a test holds for any element. Neither this loop with a bool nor one that also applied a
@@ -50,13 +48,13 @@ constexpr auto is_zero = []<class T>(T x) {
   }
 };
 
-// A quotient that rounds to the right T where numbers are rounded to nearest.
+// A quotient that rounds to the right T where numbers are rounded to nearest. The plain one may lie
+// closer to a tie than its type can tell, unless that `tells_ties`.
 template <class T, class Real>
-Real quotient(Real dividend, Real divisor) {
+Real quotient(Real dividend, Real divisor, bool tells_ties) {
   const Real estimate = dividend / divisor;
-  // It may lie closer to a tie than this type can tell, unless that holds twice the bits of T.
-  if constexpr (std::numeric_limits<Real>::digits >= 16 * sizeof(T)) return estimate;
-  // Then its upper half is taken off, and the rest rounded by itself. Sums with these numbers are
+  if (tells_ties) return estimate;
+  // Its upper half is taken off, and the rest rounded by itself. Sums with these numbers are
   // rounded to integers, and to multiples of the upper half's unit.
   constexpr Real to_integer = 1.5 / std::numeric_limits<Real>::epsilon();
   constexpr Real to_upper = to_integer * (1 << 4 * sizeof(T));
@@ -70,8 +68,12 @@ ruk_status divide(const T* divisor, const Dividend* dividend, T* dst, int len, i
   using Real = std::conditional_t<sizeof(Dividend) == 4, double, float>;
   const Real factor = factor_of(scale);
   const Real instead_of_zero = factor * Real(0x1p-32);  // saturates the quotient
+  // With twice the bits of T, or two more than a scaled dividend has.
+  constexpr int digits = std::numeric_limits<Real>::digits;
+  const bool tells_ties =
+      digits >= 16 * int(sizeof(T)) || scale >= 8 * int(sizeof(Dividend)) + 2 - digits;
   const auto rule = [=](Real a, Real b) {
-    return quotient<T>(a * factor, b == 0 ? instead_of_zero : b);
+    return quotient<T>(a * factor, b == 0 ? instead_of_zero : b, tells_ties);
   };
   const bool by_zero = any_of(len, is_zero, divisor);
   map_vector(len, rule, dst, dividend, divisor);

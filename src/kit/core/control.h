@@ -29,6 +29,11 @@ struct control_bits {
   uint32_t restored = 0;
 };
 
+// For floats that do what is arithmetic on integers to the caller: they round to the nearest
+// number, and no exception shows.
+constexpr control_bits as_integers = {
+    .set = exception_masks, .cleared = rounding_bits, .restored = exception_flags};
+
 inline void write_control(uint32_t word) {
   if (word != _mm_getcsr()) _mm_setcsr(word);
 }

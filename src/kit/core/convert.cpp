@@ -75,11 +75,13 @@ ruk_status narrow(const int32_t* src, int srcStep, D* dst, int dstStep, ruk_size
   } else if (scale <= 8 && mode == ruk_round_nearest_even) {
     // Floats round in half as many steps, and hold every value whose quotient does not saturate.
     const float factor = 1.f / (1 << scale);
-    const auto divide = [=](int32_t x) { return __builtin_irintf(x * factor); };
-    with_control({.set = exception_masks, .cleared = rounding_bits, .restored = inexact_flag},
-                 [=] { map_saturated(roi.width, roi.height, divide, to, from); });
+    const auto divide = [=](int32_t x) { return int_by_mode(x * factor); };
+    with_control(as_integers, [=] { map_saturated(roi.width, roi.height, divide, to, from); });
   } else {
-    const auto divide = [=](int32_t x) { return shift_right<int32_t>(x, scale, mode); };
+    // What is negative becomes 0 in 16u. If it does so first, the rounding need not heed a sign.
+    const auto divide = [=](int32_t x) {
+      return shift_right<int32_t>(std::is_signed_v<D> ? x : max(x, 0), scale, mode);
+    };
     map_saturated(roi.width, roi.height, divide, to, from);
   }
   return rukStsNoErr;
@@ -187,24 +189,20 @@ void round_products(ptrdiff_t length, element<D>* to, const element<S>* from, S 
   constexpr D negative_nan = value_of<D>(nans.negative_nan);
   constexpr D nan_product = value_of<D>(nans.product);
   constexpr D negative_nan_product = value_of<D>(nans.negative_product);
-  // The lower limit takes the place of what is no number, which may be all that the level asks.
-  constexpr bool limits_suffice = all_numbers || nans == nan_rule{low, low, low, low};
+  // The first limit takes the place of what is no number, which may be all that the level asks.
+  constexpr bool highest_first = !lacks_highest && nans == nan_rule{high, high, high, high};
+  constexpr bool limits_suffice =
+      all_numbers || highest_first || nans == nan_rule{low, low, low, low};
   const Wide least = hidden<Wide>(lowest<D>);
   const Wide most = hidden<Wide>(lacks_highest ? 0x1.FFFFFEp30 : highest<D>);
 
   const auto rule = [=](S x) -> int32_t {
     const S scaled = x * factor;
-    const Wide value = min(max<Wide>(least, scaled), most);
-    int32_t rounded;
-    if constexpr (mode == ruk_round_zero) {
-      rounded = int32_t(value);
-    } else if constexpr (away) {
-      rounded = int_half_away_unchecked(value);
-    } else if constexpr (std::is_same_v<Wide, float>) {
-      rounded = __builtin_irintf(value);
-    } else {
-      rounded = __builtin_irint(value);
-    }
+    const Wide value =
+        highest_first ? max(least, min<Wide>(most, scaled)) : confine<Wide>(scaled, least, most);
+    const int32_t rounded = mode == ruk_round_zero ? int32_t(value)
+                            : away                 ? int_half_away_unchecked(value)
+                                                   : int_by_mode(value);
     if (lacks_highest && scaled > most) return highest<D>;
     if (limits_suffice || scaled == scaled) return rounded;
     const bool negative = __builtin_signbit(x);
@@ -268,7 +266,7 @@ ruk_status ruk_vector_slope_32s(int32_t* dst, int len, double offset, double slo
   const double most = hidden<double>(INT32_MAX);
   const auto store = [=](double value) {
     value = confine(value, least, most);
-    return away ? int_half_away_unchecked(value) : __builtin_irint(value);
+    return away ? int_half_away_unchecked(value) : int_by_mode(value);
   };
   with_control({.restored = is_baseline ? 0 : exception_flags},
                [=] { ramp<double, int32_t>(dst, len, offset, slope, store); });

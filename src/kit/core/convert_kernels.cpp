@@ -39,7 +39,13 @@ void scale_float(const float* src, uint8_t* dst, uint32_t len, const Params* par
 template <class D>
 void round_scaled(const float* src, D* dst, int len, int roundMode, int scale) {
   const float factor = ruk_pow2_32f(scale);
-  const auto rule = [=](float x) { return x == x ? pixel_by_mode<D>(x * factor) : D(0); };
+  const float least = hidden<float>(lowest<D>);
+  const float most = hidden<float>(highest<D>);
+  const auto rule = [=](float x) {
+    // Where D has no sign, the lower limit makes a 0 of what is not a number.
+    const float scaled = std::is_signed_v<D> && x != x ? 0 : x * factor;
+    return D(int_by_mode(confine(scaled, least, most)));
+  };
   const uint32_t toward_zero = roundMode == ruk_round_zero ? rounding_bits : 0;
   with_control({.set = toward_zero, .cleared = rounding_bits, .restored = invalid_flag},
                [=] { apply(src, dst, len, rule); });
@@ -66,25 +72,26 @@ void divide_away(const int64_t* src, int32_t* dst, int len, int scale) {
 
 // The bits of a half are the upper ones of a float that is 2^112 times smaller.
 float float_of(uint16_t half) {
-  const uint32_t sign = half & 0x8000;
-  const uint32_t magnitude = half & 0x7FFF;
-  const uint32_t infinity = magnitude < 0x7C00 ? 0 : 0x7F800000;
-  return __builtin_bit_cast(float, sign << 16 | magnitude << 13 | infinity) * 0x1p112f;
-}
-
-uint16_t half_of(float x, bool toward_zero) {
-  const float magnitude = __builtin_fabsf(x);
-  const bool is_finite = magnitude < __builtin_inff();
-  // Too large a number becomes infinite or, where fractions are cut off, the largest half.
-  const float most = toward_zero && is_finite ? 0x1.FFFFFEp15f : 0x1p16f;
-  const uint32_t bits = __builtin_bit_cast(uint32_t, min(magnitude, most) * 0x1p-112f);
-  const uint32_t half = toward_zero ? bits >> 13 & 0x7FFF : min(round_half_even(bits, 13), 0x7FFFu);
-  return uint16_t(half | (__builtin_signbit(x) ? 0x8000 : 0));
+  // The shift brings copies of the sign, of which the mask keeps one.
+  const uint32_t bits = int16_t(half) << 13 & 0x8FFFE000;
+  const uint32_t infinity = (bits & 0x0F800000) == 0x0F800000 ? 0x7F800000 : 0;
+  return __builtin_bit_cast(float, bits | infinity) * 0x1p112f;
 }
 
 template <class S>
 void to_half(const S* src, uint16_t* dst, int len, int roundMode) {
-  apply(src, dst, len, [=](S x) { return half_of(x, roundMode == ruk_round_zero); });
+  const bool toward_zero = roundMode == ruk_round_zero;
+  const float infinite = hidden(0x1p16f);
+  apply(src, dst, len, [=](float x) {
+    const float magnitude = __builtin_fabsf(x);
+    const uint32_t bits = __builtin_bit_cast(uint32_t, min(magnitude, infinite) * 0x1p-112f);
+    const uint32_t odd = bits >> 13 & 1;
+    const int32_t half = toward_zero ? bits >> 13 & 0x7FFF : (bits + 0x0FFF + odd) >> 13;
+    // Where fractions are cut off, too large a number becomes the largest half.
+    const int32_t most = toward_zero && magnitude < __builtin_inff() ? 0x7BFF : 0x7FFF;
+    const uint32_t sign = __builtin_bit_cast(uint32_t, x) >> 16 & 0x8000;
+    return uint16_t(min(half, most) | sign);
+  });
 }
 
 void half_to_32f(const uint16_t* src, float* dst, int len) { apply(src, dst, len, float_of); }
@@ -92,10 +99,13 @@ void half_to_32f(const uint16_t* src, float* dst, int len) { apply(src, dst, len
 void half_to_16s(const uint16_t* src, int16_t* dst, int len, int roundMode, int scale) {
   // From these scales on nothing changes any more.
   const float factor = ruk_pow2_32f(clamp(scale, -100, 100));
+  const float least = hidden<float>(lowest<int16_t>);
+  const float most = hidden<float>(highest<int16_t>);
   apply(src, dst, len, [=](uint16_t half) {
-    const float value = float_of(half) * factor;
-    if (value != value) return int16_t(0);
-    return roundMode == ruk_round_zero ? saturate<int16_t>(value) : pixel_by_mode<int16_t>(value);
+    const float value = confine(float_of(half) * factor, least, most);
+    const int rounded = roundMode == ruk_round_zero ? int(value) : int_by_mode(value);
+    const bool is_number = (half & 0x7FFF) <= 0x7C00;
+    return int16_t(is_number ? rounded : 0);
   });
 }
 

@@ -44,7 +44,7 @@ Wide shift_right(Wide value, int shift, ruk_round_mode mode) {
   const Wide half = Wide(1) << (shift - 1);
   const Wide fraction = half - 1 + half;
   if (mode == ruk_round_zero) return (value + (value < 0 ? fraction : 0)) >> shift;
-  return (value >> shift) + ((value & fraction) >= half + (value < 0));
+  return (value >> shift) + ((value & fraction) > half - (value >= 0));
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ void integer_ramp(T* dst, int len, const Real* offset, const Real* slope) {
   const double least = hidden<double>(lowest<Made>);
   const double most = hidden<double>(highest<Made>);
   const auto store = [=](Real value) {
-    const int made = __builtin_irint(confine<double>(value, least, most));
+    const int made = int_by_mode(confine<double>(value, least, most));
     return T(uint32_t(made) + uint32_t(shift));
   };
   with_control({.restored = invalid_flag | inexact_flag},

@@ -15,7 +15,7 @@
 //
 // The thread's mode is the nearest integer with ties to even, unless the caller has set another.
 // Where halves go up, a half is added before the cut: its place in the sum is part of the result.
-// Loops are not vectorised over int_by_mode, int_toward_zero and pixel_toward_zero_or_lowest.
+// Loops are not vectorised over int_toward_zero and pixel_toward_zero_or_lowest.
 #pragma once
 
 #include <emmintrin.h>
@@ -55,8 +55,8 @@ Real within_range(Real value) {
   return value > Real(lowest<T>) ? value : Real(lowest<T>);
 }
 
-inline int int_by_mode(float value) { return _mm_cvtss_si32(_mm_set_ss(value)); }
-inline int int_by_mode(double value) { return _mm_cvtsd_si32(_mm_set_sd(value)); }
+inline int int_by_mode(float value) { return __builtin_irintf(value); }
+inline int int_by_mode(double value) { return __builtin_irint(value); }
 inline int int_toward_zero(float value) { return _mm_cvttss_si32(_mm_set_ss(value)); }
 inline int int_toward_zero(double value) { return _mm_cvttsd_si32(_mm_set_sd(value)); }
 
@@ -80,24 +80,15 @@ T pixel_half_even(Real value) {
 }
 
 // The lower limit costs less after the conversion, which gives the lowest int for all below it.
-template <class T>
-T pixel_by_mode(float value) {
+template <class T, class Real>
+T pixel_by_mode(Real value) {
   value = value < highest<T> ? value : highest<T>;
-  return T(max<int>(__builtin_irintf(value), lowest<T>));
-}
-template <class T>
-T pixel_by_mode(double value) {
-  value = value < highest<T> ? value : highest<T>;
-  return T(max<int>(__builtin_irint(value), lowest<T>));
+  return T(max<int>(int_by_mode(value), lowest<T>));
 }
 
-template <class T>
-T pixel_by_mode_or_lowest(float value) {
-  return saturate<T>(__builtin_irintf(value));
-}
-template <class T>
-T pixel_by_mode_or_lowest(double value) {
-  return saturate<T>(__builtin_irint(value));
+template <class T, class Real>
+T pixel_by_mode_or_lowest(Real value) {
+  return saturate<T>(int_by_mode(value));
 }
 
 template <class T, class Real>

@@ -5,6 +5,8 @@
 // 2^-3.
 #pragma once
 
+#include <emmintrin.h>
+
 #include "kit/core/convert.h"
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
@@ -136,60 +138,56 @@ struct halving {
   symmetric_kernel taps;
 
   void across(int16_t* to, const uint8_t* row, ptrdiff_t width) const {
-    const auto at = [=](int distance, ptrdiff_t x) { return even_pixels{row + distance + 2 * x}; };
+    // Words of two pixels, the first of which lies under a column. The last word may end a pixel
+    // behind the mirrored ones: the row has room for it, and it does not count.
+    const auto* const pairs = reinterpret_cast<const element<uint16_t>*>(row);
+    const int weights[] = {taps[0], taps[1], taps[2]};
     // Only a kernel whose sum is near 0 overflows. Its first columns saturate, the others wrap.
     const ptrdiff_t saturated = width < 16 ? 0 : (width - 3) / 8 * 4;
-    weigh<uint32_t>(taps, 0, saturated, to, at,
-                    [](uint32_t sum) { return saturate<int16_t>(int32_t(sum) >> across_shift); });
-    weigh<uint32_t>(taps, saturated, (width + 1) / 2, to, at,
-                    [](uint32_t sum) { return int16_t(int32_t(sum) >> across_shift); });
+    for (ptrdiff_t x = 0; x < (width + 1) / 2; x++) {
+      const int centre = pairs[x] & 0xFF;
+      const int near = (pairs[x - 1] >> 8) + (pairs[x] >> 8);
+      const int far = (pairs[x - 1] & 0xFF) + (pairs[x + 1] & 0xFF);
+      const int sum = centre * weights[0] + near * weights[1] + far * weights[2];
+      const int result = sum >> across_shift;
+      to[x] = x < saturated ? saturate<int16_t>(result) : int16_t(result);
+    }
   }
 
   // Whole groups of eight columns are summed in lanes of 16 bits, the low halves of the products
   // apart from the high ones. What overflows a lane reaches its neighbour or is lost.
   template <class At>
   void down(uint8_t* to, At at, ptrdiff_t width) const {
-    using lanes = element<const uint32_t>;  // two columns
     const ptrdiff_t grouped = width / 2 / 8 * 8;
-    const lanes* above[reach + 1];
-    const lanes* below[reach + 1];
-    for (int d = 0; d <= reach; d++) {
-      above[d] = reinterpret_cast<const lanes*>(at(-d, 0));
-      below[d] = reinterpret_cast<const lanes*>(at(d, 0));
-    }
-    for (ptrdiff_t x = 0; x < grouped / 2; x++) {
-      uint32_t low = 0;
-      uint32_t high = 0;
+    const int16_t* const lines[] = {at(0, 0), at(-1, 0), at(1, 0), at(-2, 0), at(2, 0)};
+    for (ptrdiff_t x = 0; x < grouped; x += 8) {
+      const auto line = [&](int i) {
+        return _mm_loadu_si128(reinterpret_cast<const __m128i*>(lines[i] + x));
+      };
+      __m128i low = {};
+      __m128i high = {};
       for (int d = 0; d <= reach; d++) {
-        const uint32_t samples = d == 0 ? above[d][x] : above[d][x] + below[d][x];
-        const int32_t first = int16_t(samples) * taps[d];
-        const int32_t second = int16_t(samples >> 16) * taps[d];
-        low += joined(first, second);
-        high += joined(first >> 16, second >> 16);
+        const __m128i samples = d == 0 ? line(0) : _mm_add_epi32(line(2 * d - 1), line(2 * d));
+        const __m128i tap = _mm_set1_epi16(taps[d]);
+        low = _mm_add_epi32(low, _mm_mullo_epi16(samples, tap));
+        high = _mm_add_epi32(high, _mm_mulhi_epi16(samples, tap));
       }
-      to[2 * x] = rounded(joined(low, high));
-      to[2 * x + 1] = rounded(joined(low >> 16, high >> 16));
+      const auto rounded = [](__m128i sums) {
+        return _mm_srai_epi32(_mm_add_epi32(sums, _mm_set1_epi32(three_quarters)), shift);
+      };
+      const __m128i words = _mm_packs_epi32(rounded(_mm_unpacklo_epi16(low, high)),
+                                            rounded(_mm_unpackhi_epi16(low, high)));
+      _mm_storeu_si64(to + x, _mm_packus_epi16(words, words));
     }
-    weigh<uint32_t>(taps, grouped, (width + 1) / 2, to, at,
-                    [](uint32_t sum) { return rounded(sum); });
+    weigh<uint32_t>(taps, grouped, (width + 1) / 2, to, at, [](uint32_t sum) {
+      return saturate<uint8_t>(int32_t(sum + three_quarters) >> shift);
+    });
   }
 
  private:
-  struct even_pixels {
-    const uint8_t* first;
-    uint8_t operator[](ptrdiff_t x) const { return first[2 * x]; }
-  };
-
-  // The low halves of two words.
-  static uint32_t joined(uint32_t first, uint32_t second) {
-    return (first & 0xFFFF) | second << 16;
-  }
-
+  static constexpr int shift = down_shift + fraction_bits;
   // Up from a quarter on, which makes good for what is lost.
-  static uint8_t rounded(uint32_t sum) {
-    constexpr int shift = down_shift + fraction_bits;
-    return saturate<uint8_t>(int32_t(sum + (3 << (shift - 2))) >> shift);
-  }
+  static constexpr int three_quarters = 3 << (shift - 2);
 };
 
 // What a mirror at either end of a line shows in place of a position beyond it. The ends themselves

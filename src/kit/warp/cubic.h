@@ -111,9 +111,9 @@ struct cubic {
   using Fraction = std::conditional_t<std::is_same_v<T, double>, double, float>;
   channel of;
 
-  static taps<four_weights<double>> place(double at, int last) {
+  static four_weights<double> place(double at, int last, int& first) {
     constexpr double sixth = 1.0 / 6;
-    const int first = first_cubic_tap(int_toward_zero(at + position_tolerance), last);
+    first = first_cubic_tap(pixel_before(at + position_tolerance, last), last);
     const Fraction fraction = Fraction((at - 1) - first);
     const double t = fraction;
     const double odd_part = t * t * t - t;
@@ -123,7 +123,7 @@ struct cubic {
                                         : 0.5 * odd_part + (1 - double(fraction * fraction));
     w.of[2] = (-0.5 * t + 0.5) * t * t + t;
     w.of[3] = odd_part * sixth;
-    return {first, w};
+    return w;
   }
 
   template <class Square>
@@ -136,17 +136,23 @@ struct cubic {
 struct cubic_fixed {
   using position = float;
 
-  static taps<four_weights<int>> place(float at, int last) {
-    const int first = first_cubic_tap(int_toward_zero(at), last);
+  // Returns the step whose weights the table has.
+  static int place(float at, int last, int& first) {
+    first = first_cubic_tap(pixel_before(at, last), last);
     const float distance = (at - float(first)) * cubic_steps_per_pixel;
-    const int step = clamp(int_by_mode(distance), 0, cubic_last_step);
+    return clamp(int_by_mode(distance), 0, cubic_last_step);
+  }
+
+  static four_weights<int> weights_of(int step) {
     const int16_t* const near = ruk_warp_cubic_weight_table.weights[step];
     const int16_t* const far = ruk_warp_cubic_weight_table.weights[cubic_last_step - step];
-    return {first, {{near[0], near[1], far[1], far[0]}}};
+    return {{near[0], near[1], far[1], far[0]}};
   }
 
   template <class Square>
-  static auto blend(const Square& p, const four_weights<int>& wx, const four_weights<int>& wy) {
+  static auto blend(const Square& p, int x_step, int y_step) {
+    const four_weights<int> wx = weights_of(x_step);
+    const four_weights<int> wy = weights_of(y_step);
     using Sum = decltype(tap<int>(p[0], 0));
     Sum total = spread<Sum>(1 << (total_shift - 1));
     for (int y = 0; y < 4; y++) {
@@ -166,10 +172,10 @@ struct cubic_wide {
   static constexpr bool by_powers = std::is_same_v<T, float> || cpu == ruk_cpu_sse3;
   channel of;
 
-  static taps<four_weights<Real>> place(Real at, int last) {
-    const int first = first_cubic_tap(int_toward_zero(at), last);
+  static four_weights<Real> place(Real at, int last, int& first) {
+    first = first_cubic_tap(pixel_before(at, last), last);
     const Real t = (at - Real(first)) - 1;
-    return {first, by_powers ? powers(t) : factors(t)};
+    return by_powers ? powers(t) : factors(t);
   }
 
   template <class Square>

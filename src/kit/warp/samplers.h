@@ -1,9 +1,9 @@
 // Samplers: the value of the source at a position between its pixels.
 //
-// A sampler works on one axis at a time: place(position, last) gives the first of its taps and
-// their weights, and keeps all taps between 0 and `last` whatever the position is. blend() then
-// makes one value of the square of taps. Here are those with up to two taps an axis, in cubic.h
-// those with four.
+// A sampler works on one axis at a time: place(position, last, first) sets the first of its taps
+// and returns their weights. It keeps all taps between 0 and `last` whatever the position is.
+// blend() then makes one value of the square of taps. Here are those with up to two taps an axis,
+// in cubic.h those with four.
 #pragma once
 
 #include <type_traits>
@@ -25,12 +25,6 @@ constexpr int weight_bits = 14;
 constexpr int weight_one = 1 << weight_bits;
 constexpr int row_sum_shift = 8;
 constexpr int total_shift = 2 * weight_bits - row_sum_shift;
-
-template <class Weights>
-struct taps {
-  int first;
-  Weights weights;
-};
 
 // How a blended value becomes a pixel. Floating-point pixels take it as it is.
 template <class T, class Real>
@@ -67,6 +61,13 @@ using wide = std::conditional_t<std::is_integral_v<T>, int, double>;
 template <class T>
 constexpr double half_for_bytes = std::is_same_v<T, uint8_t> ? 0.5 : -0.0;
 
+// The last pixel up to a position, between 0 and `last`. What is beyond an int, or not a number,
+// becomes 0.
+template <class Position>
+int pixel_before(Position at, int last) {
+  return min(int(at > 0 && at < Position(0x1p31) ? at : 0), last);
+}
+
 enum class nearest_rule { half_up, truncate, half_even };
 
 template <nearest_rule Rule, class Position = double>
@@ -74,12 +75,13 @@ struct nearest {
   using position = Position;
   struct no_weights {};
 
-  static taps<no_weights> place(Position at, int last) {
+  static no_weights place(Position at, int last, int& first) {
     if constexpr (Rule == nearest_rule::half_even) {
-      return {clamp(int_by_mode(at), 0, last), {}};
+      first = clamp(int_by_mode(at), 0, last);
     } else {
-      return {clamp(int_toward_zero(Rule == nearest_rule::half_up ? at + 0.5 : at), 0, last), {}};
+      first = pixel_before(Rule == nearest_rule::half_up ? at + 0.5 : at, last);
     }
+    return {};
   }
 
   template <class Square>
@@ -93,10 +95,11 @@ template <class T, class Real>
 struct linear {
   using position = double;
 
-  static taps<Real> place(double at, int last) {
-    const int first = max(int_toward_zero(at + Real(position_tolerance)), 0);
-    if (first >= last) return {last - 1, 1};
-    return {first, Real(at) - Real(first)};
+  static Real place(double at, int last, int& first) {
+    const int pixel = pixel_before(at + Real(position_tolerance), last);
+    const bool is_last = pixel == last;
+    first = pixel - is_last;
+    return is_last ? 1 : Real(at) - Real(pixel);
   }
 
   template <class Square>
@@ -121,18 +124,18 @@ struct linear_by_differences : linear<T, double> {
   }
 };
 
-// The first of two taps, and how far the position lies past it.
+// Sets the first of two taps and returns how far the position lies past it.
 template <class Position>
-taps<Position> place_between_two(Position at, int last) {
-  const int first = clamp(int_toward_zero(at), 0, last - 1);
-  return {first, at - Position(first)};
+Position place_between_two(Position at, int last, int& first) {
+  first = pixel_before(at, last - 1);
+  return at - Position(first);
 }
 
 // Linear all in float, for bytes; halves round up.
 struct linear_in_float {
   using position = float;
 
-  static taps<float> place(float at, int last) { return place_between_two(at, last); }
+  static float place(float at, int last, int& first) { return place_between_two(at, last, first); }
 
   template <class Square>
   static uint8_t blend(const Square& p, float fx, float fy) {
@@ -151,20 +154,18 @@ enum fixed_rounding { round_down = 33, round_half_up = 1 << (total_shift - 1) };
 template <class Position>
 struct linear_in_integers {
   using position = Position;
-  struct weights {
-    int first, second;
-  };
   fixed_rounding rounding;
 
-  static taps<weights> place(Position at, int last) {
-    const auto [first, fraction] = place_between_two(at, last);
-    const int second = int_by_mode(confine<Position>(fraction, -1, 1) * weight_one);
-    return {first, {min<int>(weight_one - second, highest<int16_t>), second}};
+  static int place(Position at, int last, int& first) {
+    const Position fraction = place_between_two(at, last, first);
+    return int_by_mode(confine<Position>(fraction, -1, 1) * weight_one);
   }
 
   template <class Square>
-  auto blend(const Square& p, weights wx, weights wy) const {
-    const auto between = [](auto a, auto b, weights w) { return a * w.first + b * w.second; };
+  auto blend(const Square& p, int wx, int wy) const {
+    const auto between = [](auto a, auto b, int second) {
+      return a * min<int>(weight_one - second, highest<int16_t>) + b * second;
+    };
     const auto row = [&](int y) {
       return between(tap<int>(p[y], 0), tap<int>(p[y], 1), wx) >> row_sum_shift;
     };
@@ -180,9 +181,8 @@ struct linear_wide {
   using Real = std::conditional_t<std::is_same_v<T, double>, double, float>;
   channel of;
 
-  static taps<Real> place(Position at, int last) {
-    const auto [first, fraction] = place_between_two(at, last);
-    return {first, Real(fraction)};
+  static Real place(Position at, int last, int& first) {
+    return place_between_two(at, last, first);
   }
 
   template <class Square>
@@ -202,24 +202,20 @@ struct linear_wide {
 template <class T, class Position>
 struct linear_weighted {
   using position = Position;
-  struct weights {
-    float first, second;
-  };
   bool columns_first;
 
-  static taps<weights> place(Position at, int last) {
-    const auto [first, fraction] = place_between_two(at, last);
-    return {first, {1 - float(fraction), float(fraction)}};
+  static float place(Position at, int last, int& first) {
+    return place_between_two(at, last, first);
   }
 
   template <class Square>
-  T blend(const Square& p, weights wx, weights wy) const {
-    const auto between = [](float a, float b, weights w) { return a * w.first + b * w.second; };
+  T blend(const Square& p, float fx, float fy) const {
+    const auto between = [](float a, float b, float f) { return a * (1 - f) + b * f; };
     if (columns_first) {
       return to_nearest<T>(
-          between(between(p[0][0], p[1][0], wy), between(p[0][1], p[1][1], wy), wx));
+          between(between(p[0][0], p[1][0], fy), between(p[0][1], p[1][1], fy), fx));
     }
-    return to_nearest<T>(between(between(p[0][0], p[0][1], wx), between(p[1][0], p[1][1], wx), wy));
+    return to_nearest<T>(between(between(p[0][0], p[0][1], fx), between(p[1][0], p[1][1], fx), fy));
   }
 };
 

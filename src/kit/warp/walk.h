@@ -48,16 +48,22 @@ struct destination {
   const span* spans;  // one for each of these rows
 };
 
-// Makes the pixels of a batch from `begin` up to `end`.
+// Makes the pixels of a batch from `begin` up to `end`. All taps are found first, in a loop that is
+// vectorised.
 template <class Sampler, class Source, class Row>
 void sample_each(Sampler sampler, const Source src,
                  const batch<typename Sampler::position>& positions, Row to, int begin, int end) {
+  constexpr int capacity = batch<typename Sampler::position>::capacity;
+  int x[capacity], y[capacity];
+  decltype(sampler.place(0, 0, *x)) across[capacity], down[capacity];
+  for (int i = begin; i < end; i++) {
+    across[i] = sampler.place(positions.x[i], src.last.x, x[i]);
+    down[i] = sampler.place(positions.y[i], src.last.y, y[i]);
+  }
   for (int i = begin; i < end; i++) {
     if (!src.clip.admits(positions.x[i], positions.y[i])) continue;
-    const auto across = sampler.place(positions.x[i], src.last.x);
-    const auto down = sampler.place(positions.y[i], src.last.y);
-    const decltype(src.pixels) corner(src.pixels[down.first] + across.first, src.pixels.step);
-    to[i] = sampler.blend(corner, across.weights, down.weights);
+    const decltype(src.pixels) corner(src.pixels[y[i]] + x[i], src.pixels.step);
+    to[i] = sampler.blend(corner, across[i], down[i]);
   }
 }
 
