@@ -236,8 +236,8 @@ TEST(kit_convert, what_is_no_number_differs_between_levels) {
 
 TEST(kit_convert, keeps_the_callers_rounding) {
   const unsigned before = _mm_getcsr();
-  const float nan = NAN;
-  int32_t result;
+  const float values[] = {3e9f, NAN};
+  int32_t results[2];
   const unsigned upward = (before & ~0x603Fu) | 0x4000;
   at_every_level([&](ruk_cpu_column cpu) {
     // Integers are narrowed without a trace of the floats that may serve for it.
@@ -252,9 +252,9 @@ TEST(kit_convert, keeps_the_callers_rounding) {
     if (cpu == ruk_cpu_sse2) return;  // rounds and traps as the caller does and raises its flags
     const unsigned trapping = upward & ~0x80u;
     _mm_setcsr(trapping);
-    ruk_vector_slope_32s(&result, 1, 0.3, 0);
+    ruk_vector_slope_32s(results, 2, 0.3, 0);
     const unsigned after_ramp = _mm_getcsr();
-    ruk_convert_32f32s_sfs(&nan, &result, 1, ruk_round_nearest_even, 0);
+    ruk_convert_32f32s_sfs(values, results, 2, ruk_round_nearest_even, 0);
     const unsigned after = _mm_getcsr();
     _mm_setcsr(before);
     EXPECT_EQ(after_ramp, trapping);

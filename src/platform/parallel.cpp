@@ -135,7 +135,8 @@ class pool {
     // As the key's destructor, sem_post runs when a worker's own function has returned.
     const auto post = reinterpret_cast<void (*)(void*)>(reinterpret_cast<void (*)()>(sem_post));
     if (leaving == no_key && pthread_key_create(&leaving, post) != 0) return;
-    const deferred_signals deferred;  // by the workers, too, for good: the host's threads get them
+    // The host's signals stay with the host's threads: workers start with the mask of this one.
+    const deferred_signals deferred;
     const auto run = [](void* self) -> void* {
       pool& own = *static_cast<pool*>(self);
       const bool posts = pthread_setspecific(leaving, &own.left_library) == 0;

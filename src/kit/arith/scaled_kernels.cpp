@@ -68,7 +68,7 @@ ruk_status divide(const T* divisor, const Dividend* dividend, T* dst, int len, i
   using Real = std::conditional_t<sizeof(Dividend) == 4, double, float>;
   const Real factor = factor_of(scale);
   const Real instead_of_zero = factor * Real(0x1p-32);  // saturates the quotient
-  // With twice the bits of T, or two more than a scaled dividend has.
+  // A type tells ties with twice the bits of T, or with two more than a scaled dividend has.
   constexpr int digits = std::numeric_limits<Real>::digits;
   const bool tells_ties =
       digits >= 16 * int(sizeof(T)) || scale >= 8 * int(sizeof(Dividend)) + 2 - digits;
