@@ -252,7 +252,7 @@ TEST(kit_convert, keeps_the_callers_rounding) {
     if (cpu == ruk_cpu_sse2) return;  // rounds and traps as the caller does and raises its flags
     const unsigned trapping = upward & ~0x80u;
     _mm_setcsr(trapping);
-    ruk_vector_slope_32s(results, 2, 0.3, 0);
+    for (const float offset : {0.3f, NAN}) ruk_vector_slope_32s(results, 2, offset, 0);
     const unsigned after_ramp = _mm_getcsr();
     ruk_convert_32f32s_sfs(values, results, 2, ruk_round_nearest_even, 0);
     const unsigned after = _mm_getcsr();

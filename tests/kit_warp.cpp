@@ -1,4 +1,6 @@
 // The warps: which pixels they write, with what, and what they refuse.
+#include <xmmintrin.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -329,6 +331,21 @@ TEST(kit_warp, interpolates_the_source_region) {
       ASSERT_GE(warp.run(kind), rukStsNoErr);
       ASSERT_NO_FATAL_FAILURE(expect_interpolation(src, dst, warp, 7)) << "case " << i;
     }
+  });
+}
+
+// Far beyond it, where the number of a tap exceeds an int.
+TEST(kit_warp, computes_nothing_outside_the_source_region) {
+  for_every_warp([](ruk_cpu_column, warp_kind kind) {
+    const image src({8, 8}, 9);
+    image dst({8, 8}, 0);
+    call warp(src, dst, {{{0x1p30, 0, 0}, {0, 0x1p30, 0}, {0, 0, 1}}}, ruk_interp_cubic);
+    const unsigned before = _mm_getcsr();
+    _mm_setcsr(before & ~_MM_MASK_INVALID);
+    const ruk_status status = warp.run(kind);
+    _mm_setcsr(before);
+    EXPECT_EQ(status, rukStsNoErr);
+    EXPECT_EQ(dst.count(9), 1);
   });
 }
 

@@ -206,7 +206,7 @@ ruk_status take_logarithms(const float* source, float* destination, int length) 
   constexpr uint32_t error_flags = invalid_flag | zero_divide_flag | range_flags;
   if (exceptions_are_masked()) clear_flags(error_flags);
   platform::clear_x87_exceptions();
-  return with_control({.set = exception_masks, .restored = exception_flags}, logarithms);
+  return with_control(without_exceptions, logarithms);
 }
 
 // The methods of this level.

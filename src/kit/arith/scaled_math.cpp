@@ -83,8 +83,8 @@ ruk_status ruk_div_16u_c1_sfs(const uint16_t* src1, int src1Step, const uint16_t
     }
     if (least == 0) status = rukStsDivByZero;
   };
-  // To the caller this is arithmetic on integers, which raises no floating-point exceptions.
-  with_control({.set = exception_masks, .restored = exception_flags},
+  // To the caller this is arithmetic on integers.
+  with_control(without_exceptions,
                [&] { each_row(roi.width, roi.height, row, quotients, dividends, divisors); });
   return status;
 }

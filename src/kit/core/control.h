@@ -29,6 +29,9 @@ struct control_bits {
   uint32_t restored = 0;
 };
 
+// No exception shows, whatever the work raises.
+constexpr control_bits without_exceptions = {.set = exception_masks, .restored = exception_flags};
+
 // For floats that do what is arithmetic on integers to the caller: they round to the nearest
 // number, and no exception shows.
 constexpr control_bits as_integers = {

@@ -268,7 +268,7 @@ ruk_status ruk_vector_slope_32s(int32_t* dst, int len, double offset, double slo
     value = confine(value, least, most);
     return away ? int_half_away_unchecked(value) : int_by_mode(value);
   };
-  with_control({.restored = is_baseline ? 0 : exception_flags},
+  with_control(is_baseline ? control_bits{} : without_exceptions,
                [=] { ramp<double, int32_t>(dst, len, offset, slope, store); });
   return rukStsNoErr;
 }

@@ -53,15 +53,23 @@ struct destination {
 template <class Sampler, class Source, class Row>
 void sample_each(Sampler sampler, const Source src,
                  const batch<typename Sampler::position>& positions, Row to, int begin, int end) {
+  const auto admits = [&](int i) { return src.clip.admits(positions.x[i], positions.y[i]); };
+  // Clipped pixels lie at the ends, mostly. There finding taps would take time, and may trap.
+  int first = begin, last = end - 1;
+  if (src.clip.tests) {
+    while (first <= last && !admits(first)) first++;
+    while (first <= last && !admits(last)) last--;
+    if (first > last) return;
+  }
   constexpr int capacity = batch<typename Sampler::position>::capacity;
   int x[capacity], y[capacity];
   decltype(sampler.place(0, 0, *x)) across[capacity], down[capacity];
-  for (int i = begin; i < end; i++) {
+  for (int i = first; i <= last; i++) {
     across[i] = sampler.place(positions.x[i], src.last.x, x[i]);
     down[i] = sampler.place(positions.y[i], src.last.y, y[i]);
   }
   for (int i = begin; i < end; i++) {
-    if (!src.clip.admits(positions.x[i], positions.y[i])) continue;
+    if (!admits(i)) continue;
     const decltype(src.pixels) corner(src.pixels[y[i]] + x[i], src.pixels.step);
     to[i] = sampler.blend(corner, across[i], down[i]);
   }
