@@ -41,7 +41,7 @@ class chroma_blend {
       const rgb_block rgb = to_rgb(yuv, 1 / colour_boost);
       const bytes least = luma_of_black(yuv.u, yuv.v);
       for (int row = 0; row < 2; row++) {
-        add(frame, rgb.of[row], lights[max(yuv.y[row], least)], luminance[row], mix[row]);
+        add(frame, rgb.of[row], max(yuv.y[row], least), luminance[row], mix[row]);
       }
     }
     rgb_block result;
@@ -72,11 +72,16 @@ class chroma_blend {
     return as_words(longs{entry(raised.low), entry(raised.high)});
   }
 
-  LX_INLINE void add(int frame, const bytes (&rgb)[3], pixel_words present, pixel_words wanted,
+  LX_INLINE void add(int frame, const bytes (&rgb)[3], bytes luma, pixel_words wanted,
                      mixed_row& mix) const {
-    const pixel_words light[3] = {lights[rgb[0]], lights[rgb[1]], lights[rgb[2]]};
     const bytes brightest = max(max(rgb[0], rgb[1]), rgb[2]);
     const bytes share = frame == 0 ? bytes{} : shares[frame - 1][brightest];
+    if (frame > 0) {  // most pixels take nothing of the brightest frame
+      const reals doubt = mix[0].doubt + mix[1].doubt;
+      if (!any(words(share) | words(doubt.low) | words(doubt.high))) return;
+    }
+    const pixel_words present = lights[luma];
+    const pixel_words light[3] = {lights[rgb[0]], lights[rgb[1]], lights[rgb[2]]};
     for (int parity = 0; parity < 2; parity++) {
       const auto channel = [&](int c) { return as_reals(light[c].of_parity[parity]); };
       const rgb_light colour =

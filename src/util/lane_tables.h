@@ -35,20 +35,22 @@ class sliced_table {
     }
   }
 
+  // Each half of the table serves the indices that are not negative there. Pixels side by side
+  // mostly need one half or less; to ask before every slice would take longer where there is noise.
   LX_INLINE entry operator[](bytes index) const {
-    entry lower = {}, upper = {};  // the answers of the two halves of the table
-    bytes rest = index & 127;
-#pragma GCC unroll 2
-    for (int i = 0; i < 8; i++, rest -= 16) {
-      for (int k = 0; k < Count; k++) {
-        lower.of[k] ^= bytes(_mm256_shuffle_epi8(raw(slices[i].of[k]), raw(rest)));
-        upper.of[k] ^= bytes(_mm256_shuffle_epi8(raw(slices[8 + i].of[k]), raw(rest)));
+    entry found = {};
+    for (int half = 0; half < 16; half += 8, index ^= 128) {
+      __m256i rest = raw(index);
+#pragma GCC unroll 8
+      for (int i = half; i < half + 8; i++) {
+        if (i % 4 == 0 && _mm256_movemask_epi8(rest) == -1) break;
+        for (int k = 0; k < Count; k++) {
+          found.of[k] ^= bytes(_mm256_shuffle_epi8(raw(slices[i].of[k]), rest));
+        }
+        rest = _mm256_subs_epi8(rest, _mm256_set1_epi8(16));
       }
     }
-    for (int k = 0; k < Count; k++) {
-      lower.of[k] = bytes(_mm256_blendv_epi8(raw(lower.of[k]), raw(upper.of[k]), raw(index)));
-    }
-    return lower;
+    return found;
   }
 
  private:
