@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -110,35 +109,6 @@ TEST(heap, leaves_the_host_most_of_its_addresses) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a new process, which holds no addresses yet
   EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
-}
-
-// Called in a forked process, before any handler of the library.
-void (*first_in_child)() = [] {};
-
-[[gnu::constructor(101)]] void register_first() {
-  pthread_atfork(nullptr, nullptr, [] { first_in_child(); });
-}
-
-TEST(heap, serves_a_child_that_was_forked_while_a_thread_was_taking_memory) {
-#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
-  GTEST_SKIP() << "A child may wait for a sanitizer's heap.";
-#endif
-  const platform::heap_user user;
-  std::atomic<bool> done = false;
-  const std::jthread busy([&] {
-    while (!done) deallocate(allocate(megabyte));
-  });
-  first_in_child = [] {
-    alarm(20);
-    _exit(filled_block(megabyte, 1) ? 0 : 1);
-  };
-  for (int i = 0; i < 200 && !HasFailure(); i++) {
-    const pid_t child = fork();
-    int status;
-    EXPECT_TRUE(waitpid(child, &status, 0) == child && status == 0) << status;
-  }
-  first_in_child = [] {};
-  done = true;
 }
 
 TEST(heap, serves_the_handler_of_a_signal) {

@@ -2,6 +2,7 @@
 #include "platform/parallel.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <signal.h>
 
 #include <atomic>
@@ -61,6 +62,7 @@ TEST_P(parallel, nests_and_serves_several_threads) {
       sigset_t blocked;
       pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
       EXPECT_EQ(sigismember(&blocked, SIGTERM), std::this_thread::get_id() != host);
+      EXPECT_FALSE(sigismember(&blocked, SIGSEGV)) << "No crash would be reported.";
       for (int frame = first; frame < last; frame++) {
         const auto plane = [&](int) {
           parallel_for(0, 50, 1, [&](int from, int to) { sum += to - from; });
@@ -81,11 +83,14 @@ TEST_P(parallel, nests_and_serves_several_threads) {
 
 TEST_P(parallel, goes_on_after_a_fork) {
   parallel_for(0, 100, 1, [](int, int) {});
+  cpu_set_t usable;
+  ASSERT_EQ(sched_getaffinity(0, sizeof usable, &usable), 0);
   EXPECT_EXIT(
       {
         std::atomic<int> sum = 0;
         parallel_for(0, 100, 1, [&](int first, int last) { sum += last - first; });
-        std::_Exit(sum == 100 ? 0 : 1);
+        const bool has_all_processors = platform::worker_count() == CPU_COUNT(&usable) - 1;
+        std::_Exit(sum == 100 && has_all_processors ? 0 : 1);
       },
       testing::ExitedWithCode(0), "");
 }

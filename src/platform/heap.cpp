@@ -1,5 +1,4 @@
 // The heap of large blocks: a stretch of addresses in large pages, cut into units.
-#include <pthread.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 
@@ -51,9 +50,7 @@ struct alignas(4096) mutex_page {
 constinit mutex_page shared;
 
 [[gnu::constructor]] void prepare_for_forks() {
-  madvise(&shared, sizeof shared, MADV_WIPEONFORK);
-  // For sandboxes that do not clear it. It comes too late for fork handlers that run before it.
-  pthread_atfork(nullptr, nullptr, [] { new (&shared) mutex_page; });
+  clear_in_forks(&shared, sizeof shared, [] { new (&shared) mutex_page; });
 }
 
 struct heap_lock {

@@ -77,17 +77,15 @@ int other_processors() {
 // shared and end with the library.
 class pool {
  public:
-  pool() { sem_init(&left_library, 0, 0); }
-
   void set_count(int workers) {
-    count = std::min(workers, most_workers);
+    threads = std::min(workers, most_workers) + 1;
     stop();
   }
 
   // Later loops run on their callers alone. If one is running, the library is not being unloaded:
   // the process ends, perhaps from within that loop, and takes the workers with it.
   void close() {
-    count = 0;
+    threads = 1;
     if (running_jobs > 0) return;
     stop();
     pthread_key_delete(std::exchange(leaving, no_key));
@@ -95,18 +93,18 @@ class pool {
 
   // The first to ask decides.
   int worker_count() {
-    int unknown = -1;
-    if (count == unknown) {
-      count.compare_exchange_strong(unknown, std::min(other_processors(), most_workers));
+    int unknown = 0;
+    if (threads == unknown) {
+      threads.compare_exchange_strong(unknown, std::min(other_processors(), most_workers) + 1);
     }
-    return count;
+    return threads - 1;
   }
 
   void share(job& work) {
     running_jobs++;
     std::unique_lock lock(mutex, std::defer_lock);
     acquire(lock);
-    if (started < count) start();
+    if (started < worker_count()) start();
     work.older = newest;
     newest = &work;
     lock.unlock();
@@ -152,7 +150,7 @@ class pool {
     pthread_attr_getstacksize(&roomy, &stack);
     pthread_attr_setstacksize(&roomy, stack + (256 << 10));
     pthread_t thread;
-    while (started < count && pthread_create(&thread, &roomy, run, this) == 0) started++;
+    while (started < worker_count() && pthread_create(&thread, &roomy, run, this) == 0) started++;
     pthread_attr_destroy(&roomy);
   }
 
@@ -216,28 +214,28 @@ class pool {
   std::mutex mutex;
   std::condition_variable wanted;  // a job came, or the end
   std::condition_variable left;    // the last helper of a job left it
-  sem_t left_library;              // counts the workers that run none of its code any more
+  sem_t left_library = {};         // counts the workers that run none of its code any more
   // Its destructor posts that for a worker. A forked process has the key, too.
   static inline pthread_key_t leaving = no_key;
   int started = 0;
   job* newest = nullptr;
   std::atomic<int> running_jobs = 0;
   std::atomic<unsigned> shared_jobs = 0;  // so far; tells workers that are awake of a new one
-  std::atomic<int> count = -1;  // of threads, once a loop was shared; negative while unknown
+  std::atomic<int> threads = 0;  // that share a loop, with its caller; 0 until the first asks
   bool stopping = false;
 };
 
 // The pool is closed but never destroyed: a host's threads and exit handlers may outlast it. A
-// forked process has none of the workers, and starts with a pool of its own.
+// forked process has none of the workers, and finds zeros in its place, which are a new pool.
 pool& workers() {
-  static union lasting {
+  static union alignas(4096) lasting {
     pool shared;
 
-    lasting() : shared() {}
+    lasting() : shared() {
+      clear_in_forks(this, sizeof *this, [] { new (&workers()) pool; });
+    }
     ~lasting() { shared.close(); }
   } only;
-  [[maybe_unused]] static const int renewed =
-      pthread_atfork(nullptr, nullptr, [] { new (&only.shared) pool; });
   return only.shared;
 }
 

@@ -51,7 +51,11 @@ class default_arithmetic {
   std::fenv_t before;
 };
 
-// While it lives, no handler of a signal runs on this thread.
+// Lets forked processes find zeros in these pages, even in fork handlers that are older than the
+// library. Where the system cannot do that, `clear` is called in them, after such handlers.
+void clear_in_forks(void* pages, size_t size, void (*clear)());
+
+// While it lives, no handler of a signal runs on this thread, except for the thread's own faults.
 class deferred_signals {
  public:
   deferred_signals();

@@ -1,6 +1,8 @@
 // The platform on a POSIX system with an x86-64 processor.
 #include <cpuid.h>
 #include <immintrin.h>
+#include <pthread.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include "platform/platform.h"
@@ -32,10 +34,17 @@ default_arithmetic::default_arithmetic() {
 
 default_arithmetic::~default_arithmetic() { std::fesetenv(&before); }
 
+void clear_in_forks(void* pages, size_t size, void (*clear)()) {
+  if (madvise(pages, size, MADV_WIPEONFORK) != 0) pthread_atfork(nullptr, nullptr, clear);
+}
+
 deferred_signals::deferred_signals() {
-  sigset_t all;
-  sigfillset(&all);
-  pthread_sigmask(SIG_SETMASK, &all, &before);
+  sigset_t deferred;
+  sigfillset(&deferred);
+  // A thread's own fault cannot wait: if its signal is blocked, the system ends the process.
+  constexpr int own_faults[] = {SIGBUS, SIGFPE, SIGILL, SIGSEGV, SIGSYS, SIGTRAP};
+  for (const int signal : own_faults) sigdelset(&deferred, signal);
+  pthread_sigmask(SIG_BLOCK, &deferred, &before);
 }
 
 deferred_signals::~deferred_signals() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
