@@ -133,17 +133,20 @@ struct plain_deghost {
 
   // The luma ghost, the chroma ghost and the reliability of a block.
   triple ghosts(int x, int y) const {
-    triple difference, not_dark, not_saturated;
+    triple difference, not_dark, not_saturated, others, tells;
     for (int c = 0; c < 3; c++) {
       const int m = block_mean(x, y, [&](int i, int j) { return matched(i, j)[c]; });
       const int o = block_mean(x, y, [&](int i, int j) { return other.rgb(i, j)[c]; });
       difference[c] = m - o;
       not_dark[c] = o >= params.other_bounds[c].low || m >= params.ref_bounds[c].low;
       not_saturated[c] = o < params.other_bounds[c].high || m < params.ref_bounds[c].high;
+      others[c] = o;
     }
     const bool none_saturated = not_saturated == triple{1, 1, 1};
     for (int c = 0; c < 3; c++) {
-      difference[c] *= not_dark[c] && (params.joint_saturation ? none_saturated : not_saturated[c]);
+      const bool is_lighter = difference[c] < -20 && std::ranges::max(others) < white_from;
+      tells[c] = not_saturated[c] && (!params.joint_saturation || none_saturated || is_lighter);
+      difference[c] *= not_dark[c] && tells[c];
     }
     const auto ramp = [&](const ghost_ramp& by, float r, float g, float b) {
       const int distance = std::abs(weighted(difference, r, g, b));
@@ -152,7 +155,7 @@ struct plain_deghost {
     return {ramp(params.luma_ramp, 0.299f, 0.587f, 0.114f),
             std::max(ramp(params.chroma_ramp, -0.16874f, -0.33126f, 0.5f),
                      ramp(params.chroma_ramp, 0.5f, -0.41869f, -0.08131f)),
-            255 * (params.joint_saturation ? none_saturated : not_dark[1] && not_saturated[1])};
+            255 * (params.joint_saturation ? tells != triple{} : not_dark[1] && tells[1])};
   }
 
   image map(int kind) const {
@@ -279,6 +282,31 @@ TEST(hdr_stages, deghosting_keeps_a_colour_that_one_channel_has_lost) {
       EXPECT_EQ(planes_of(made).v[40][40], 163);
     });
   }
+}
+
+// The reference is a saturated red. What is lighter in the other frame has moved, but a stronger
+// red is the same one, which light has paled.
+TEST(hdr_stages, deghosting_sees_what_moved_beside_a_saturated_colour) {
+  dice roll;
+  const ruk_size size = {160, 160};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint(reference, 140, 88, 210);  // R G B = 255 95 70
+  qz_lx_deghost_params params = without_tables(roll, default_config().deghost_configs[0]);
+  for (int c = 0; c < 3; c++) {
+    for (int v = 0; v < 256; v++) params.luts[c][v] = byte(v / 2);
+    params.ref_bounds[c] = params.other_bounds[c] = {0, 115};
+  }
+  const auto deghosted_luma = [&](int y, int u, int v) {
+    paint(other, y, u, v);
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    return luma_of(made)[80][80];
+  };
+  with_both_builds([&] {
+    EXPECT_NEAR(deghosted_luma(170, 128, 128), 70, 1);
+    EXPECT_EQ(deghosted_luma(60, 94, 214), 60);    // 181 10 0
+    EXPECT_EQ(deghosted_luma(142, 82, 209), 142);  // 255 100 60
+  });
 }
 
 // The other frame is 14 times as bright.

@@ -40,6 +40,7 @@ struct comparison {
 LX_INLINE comparison compare(const qz_lx_deghost_params& params, const rgb_block& matched,
                              const rgb_block& other) {
   words difference[3], not_dark[3], not_saturated[3];
+  words brightest = {};  // of the other frame's channels
   for (int c = 0; c < 3; c++) {
     const auto bound = [](int32_t level) { return all(uint8_t(level)); };
     const words m = block_mean(matched, c);
@@ -48,13 +49,21 @@ LX_INLINE comparison compare(const qz_lx_deghost_params& params, const rgb_block
     not_dark[c] = (o >= bound(params.other_bounds[c].low)) | (m >= bound(params.ref_bounds[c].low));
     not_saturated[c] =
         (o < bound(params.other_bounds[c].high)) | (m < bound(params.ref_bounds[c].high));
+    brightest = max(brightest, o);
   }
   const words none_saturated = not_saturated[0] & not_saturated[1] & not_saturated[2];
-  const bool joint = params.joint_saturation;
-  const auto used = [&](int c) {
-    return as_reals(difference[c] & not_dark[c] & (joint ? none_saturated : not_saturated[c]));
+  // Beside a saturated channel the others tell little: strong light has paled the reference. But
+  // that lifts a channel and never lowers it, so one that is clearly lighter in the other frame has
+  // moved. Where that frame is full, too, its own colour has paled.
+  constexpr int clearly = 20;  // less takes lamps and carvings for motion, more leaves ghosts
+  const auto tells = [&](int c) {
+    if (!params.joint_saturation) return not_saturated[c];
+    const words is_lighter = (difference[c] < all(-clearly)) & (brightest < all(white_from));
+    return none_saturated | (not_saturated[c] & is_lighter);
   };
-  return {{used(0), used(1), used(2)}, joint ? none_saturated : not_dark[1] & not_saturated[1]};
+  const auto used = [&](int c) { return as_reals(difference[c] & not_dark[c] & tells(c)); };
+  return {{used(0), used(1), used(2)},
+          params.joint_saturation ? tells(0) | tells(1) | tells(2) : not_dark[1] & tells(1)};
 }
 
 LX_INLINE words distance(const comparison& found, colour_weights by) {
