@@ -20,11 +20,11 @@
 // Threads. qz_lx_init and qz_lx_uninit must not overlap any other call. All other calls may run
 // side by side, as long as no two of them use the same instance or write the same frame. A call
 // shares its work with threads of the library. They start with the first such call, one for each
-// further processor that its thread may use, take no signals and end when the library is unloaded.
-// A process may exit or fork at any time; the child can go on with any instance on the processor
-// that no call was using. A calling thread must not be cancelled; 256 KB of stack are ample for it.
-// Under a quota of processor time, restrict the thread of the first call to as many processors:
-// with a quota of one, HDR takes 1.4 times as long on eight.
+// further processor that its thread may use, take no signals but for their own faults and end when
+// the library is unloaded. A process may exit or fork at any time; the child can go on with any
+// instance on the processor that no call was using. A calling thread must not be cancelled; 256 KB
+// of stack are ample for it. Under a quota of processor time, restrict the thread of the first call
+// to as many processors: with a quota of one, HDR takes 1.4 times as long on eight.
 //
 // Arithmetic. Results do not depend on the number of threads, nor on the floating-point state of
 // the caller, who finds that state as it was.

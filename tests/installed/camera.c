@@ -3,7 +3,9 @@
 #include <stdlib.h>
 #include <string.h>
 
-qz_lx_err take_hdr(qz_frame* out, qz_frame* out_pv, const qz_frame in[3], const qz_frame in_pv[3]);
+qz_lx_context* start_lx(void);
+qz_lx_err take_hdr(qz_lx_context* lx, qz_frame* out, qz_frame* out_pv, const qz_frame in[3],
+                   const qz_frame in_pv[3]);
 
 static qz_frame photograph(int width, int height, int exposure) {
   const int size = width * height * 3 / 2;
@@ -22,5 +24,8 @@ int main(void) {
     in[i] = photograph(320, 240, i + 1);
     in_pv[i] = photograph(80, 60, i + 1);
   }
-  return take_hdr(&out, &out_pv, in, in_pv) != QZ_LX_ERR_NONE || *(uint8_t*)out.data == 0;
+  qz_lx_context* const lx = start_lx();
+  const qz_lx_err status = take_hdr(lx, &out, &out_pv, in, in_pv);
+  qz_lx_uninit(lx);
+  return status != QZ_LX_ERR_NONE || *(uint8_t*)out.data == 0;
 }
