@@ -1,10 +1,12 @@
 // What the library can do in a host's fork handler that is older than itself.
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <csignal>
 #include <thread>
 
 #include "platform/parallel.h"
@@ -19,7 +21,12 @@ void (*in_child)() = [] {};
   pthread_atfork(nullptr, nullptr, [] { in_child(); });
 }
 
-void take_memory() { platform::deallocate(platform::allocate(1 << 20)); }
+void take_memory() {
+  constexpr size_t megabyte = 1 << 20;
+  char* const block = static_cast<char*>(platform::allocate(megabyte));
+  block[0] = block[megabyte - 1] = 1;
+  platform::deallocate(block);
+}
 
 void share_a_loop() {
   platform::parallel_for(0, 100, 1, [](int, int) {});
@@ -39,15 +46,17 @@ TEST(forks, serve_an_older_handler) {
       while (!done) use();
     });
     in_child = [] {
-      alarm(20);
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
       use();
       _exit(0);
     };
     for (int i = 0; i < 200 && !HasFailure(); i++) {
+      alarm(20);  // here, as a child that waits for the heap defers its signals
       const pid_t child = fork();
       int status;
       EXPECT_TRUE(waitpid(child, &status, 0) == child && status == 0) << status;
     }
+    alarm(0);
     in_child = [] {};
     done = true;
   }

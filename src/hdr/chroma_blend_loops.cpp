@@ -74,9 +74,10 @@ class chroma_blend {
 
   LX_INLINE void add(int frame, const bytes (&rgb)[3], bytes luma, pixel_words wanted,
                      mixed_row& mix) const {
-    const bytes brightest = max(max(rgb[0], rgb[1]), rgb[2]);
-    const bytes share = frame == 0 ? bytes{} : shares[frame - 1][brightest];
-    if (frame > 0) {  // most pixels take nothing of the brightest frame
+    bytes share = {};
+    if (frame > 0) {
+      share = shares[frame - 1][max(max(rgb[0], rgb[1]), rgb[2])];
+      // Most pixels take nothing of the brightest frame.
       const reals doubt = mix[0].doubt + mix[1].doubt;
       if (!any(words(share) | words(doubt.low) | words(doubt.high))) return;
     }
