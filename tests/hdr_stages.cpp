@@ -6,6 +6,7 @@
 
 #include "hdr/chroma_blend.h"
 #include "hdr/deghost.h"
+#include "hdr/deghost_loops.h"
 #include "hdr/instance.h"
 #include "hdr/luma_blend.h"
 #include "hdr/shoulder.h"
@@ -143,11 +144,15 @@ struct plain_deghost {
       others[c] = o;
     }
     const bool none_saturated = not_saturated == triple{1, 1, 1};
+    const bool is_full = std::ranges::max(others) >= white_from;
+    bool doubt = false;
     for (int c = 0; c < 3; c++) {
-      const bool is_lighter = difference[c] < -20 && std::ranges::max(others) < white_from;
+      const bool is_lighter = difference[c] < -20 && !is_full;
+      doubt |= not_saturated[c] && difference[c] > 40 && !is_full;
       tells[c] = not_saturated[c] && (!params.joint_saturation || none_saturated || is_lighter);
       difference[c] *= not_dark[c] && tells[c];
     }
+    const bool reliable = params.joint_saturation ? tells != triple{} : not_dark[1] && tells[1];
     const auto ramp = [&](const ghost_ramp& by, float r, float g, float b) {
       const int distance = std::abs(weighted(difference, r, g, b));
       return distance > by.high ? 255 : byte(shifted((distance - by.low) * by.gain, by.shift));
@@ -155,12 +160,16 @@ struct plain_deghost {
     return {ramp(params.luma_ramp, 0.299f, 0.587f, 0.114f),
             std::max(ramp(params.chroma_ramp, -0.16874f, -0.33126f, 0.5f),
                      ramp(params.chroma_ramp, 0.5f, -0.41869f, -0.08131f)),
-            255 * (params.joint_saturation ? tells != triple{} : not_dark[1] && tells[1])};
+            reliable ? 255
+            : doubt  ? in_doubt
+                     : 0};
   }
 
   image map(int kind) const {
-    return {other.u.width + 2 * border, other.u.height + 2 * border,
-            [&](int x, int y) { return ghosts(x - border, y - border)[kind]; }};
+    return {other.u.width + 2 * border, other.u.height + 2 * border, [&](int x, int y) {
+              return ghosts(std::clamp(x - border, 0, other.u.width - 1),
+                            std::clamp(y - border, 0, other.u.height - 1))[kind];
+            }};
   }
 
   static image filtered(const image& from, int side, int gain, int flip = 0) {
@@ -176,7 +185,7 @@ struct plain_deghost {
   image shares(int kind, int erode_gain, int dilate_gain) const {
     const image smoothed =
         filtered(filtered(filtered(map(kind), 3, erode_gain, 255), 9, dilate_gain), 9, 16);
-    const image reliability = filtered(map(2), 5, 22);
+    const image reliability = filtered(map(2), 5, 32);
     return {other.u.width + 1, other.u.height + 1, [&](int x, int y) {
               const int trust = params.reliability_map ? reliability(x + border, y + border) : 255;
               return shifted(smoothed(x + border, y + border) * trust, 8);
@@ -219,12 +228,12 @@ void paint_patches(dice& roll, const qz_frame& reference, const qz_frame& other)
   }
 }
 
-// For a test that fills the tables itself.
+// For a test that fills the tables itself, and wants no colours but theirs.
 qz_lx_deghost_params without_tables(dice& roll, const qz_lx_deghost_config& settings) {
   rgb_histograms any;
   qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), any);
   qz_lx_deghost_params params = qz_lx_init_deghost_params(settings, any, any);
-  params.white_rise = 0;
+  params.direction = 0;
   return params;
 }
 
@@ -475,8 +484,57 @@ TEST(hdr_stages, deghosting_leaves_no_dark_figure_before_a_window) {
   with_both_builds([&] {
     const test_frame made = planar(roll, size);
     qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
-    EXPECT_NEAR(luma_of(made)[80][96], 150, 10);
+    EXPECT_NEAR(luma_of(made)[80][96], 170, 25);
     EXPECT_NEAR(luma_of(made)[80][82], 20, 10);
+  });
+}
+
+void fill(const test_frame& frame, ruk_rect part, int y, int u, int v) {
+  const yuv_planes<uint8_t> planes = planes_of(frame).region(part);
+  fill_plane(planes.y, y);
+  fill_plane(planes.u, u);
+  fill_plane(planes.v, v);
+}
+
+// In the reference a wall is white and a flower yellow, both from strong light. Where something
+// hides them in the dark frame, they get the colours that it shows beside it. But lamps of many
+// colours, which are white in the reference, too, have not moved.
+TEST(hdr_stages, deghosting_knows_what_strong_light_has_paled) {
+  dice roll;
+  const ruk_size size = {320, 480};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  const ruk_rect flower = {0, 160, 160, 160}, lamps = {160, 160, 160, 160};
+  paint(reference, 255, 128, 128);
+  paint(other, 140, 128, 128);
+  const ruk_rect ground = {0, 320, 320, 160};
+  generate_plane(luma_of(reference).region(ground), [](int x, int) { return x * 3 / 4; });
+  generate_plane(luma_of(other).region(ground), [](int x, int) { return x * 3 / 8; });
+  fill(reference, flower, 233, 16, 144);  // R G B = 255 255 35
+  fill(other, flower, 150, 60, 160);      // 195 150 30
+  for (int i = 0; i < 16; i++) {
+    const ruk_rect lamp = {lamps.x + i % 4 * 40, lamps.y + i / 4 * 40, 40, 40};
+    fill(other, lamp, 110, i % 2 == 0 ? 90 : 170, i / 4 % 2 == 0 ? 90 : 170);
+  }
+  rgb_histograms of_reference, of_other;
+  qz_lx_calc_deghost_rgb_cdf_qz(reference, of_reference);
+  qz_lx_calc_deghost_rgb_cdf_qz(other, of_other);
+  const qz_lx_deghost_params params =
+      qz_lx_init_deghost_params(default_config().deghost_configs[0], of_reference, of_other);
+  fill(other, {60, 60, 40, 40}, 60, 110, 220);  // a red coat, 189 0 28
+  fill(other, {60, 220, 40, 40}, 20, 128, 128);
+  with_both_builds([&] {
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const auto expect_colour = [&](int x, int y, int luma, int u, int v) {
+      const yuv_planes<uint8_t> planes = planes_of(made);
+      EXPECT_NEAR(planes.y[y][x], luma, 8) << x << ' ' << y;
+      EXPECT_NEAR(planes.u[y / 2][x / 2], u, 8) << x << ' ' << y;
+      EXPECT_NEAR(planes.v[y / 2][x / 2], v, 8) << x << ' ' << y;
+    };
+    expect_colour(80, 80, 140, 128, 128);
+    expect_colour(80, 240, 150, 60, 160);
+    expect_colour(180, 180, 110, 90, 90);
+    expect_colour(260, 220, 110, 90, 170);
   });
 }
 

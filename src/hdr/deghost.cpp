@@ -1,26 +1,33 @@
 // Two walks over the frames, band by band: the first maps the ghosts, the second smooths the maps
-// and mixes the reference in.
+// and mixes the reference in. For the dark frame, its usual colours are learned in between.
 #include "hdr/deghost.h"
 
 #include <algorithm>
 #include <array>
 #include <mutex>
 #include <numeric>
+#include <optional>
 
 #include "base/status.h"
 #include "hdr/deghost_loops.h"
+#include "hdr/usual_colours.h"
+#include "kit/core/move.h"
 #include "util/color_planes.h"
 #include "util/dumps.h"
 #include "util/owned_plane.h"
+#include "util/plane_ops.h"
 #include "util/tiles.h"
 
 namespace {
 
-// In blocks. The smoothing reaches 1 + 4 + 4 around a block, and luma shares look one further.
+// Of the maps, in blocks. The smoothing reaches 1 + 4 + 4 around a block, and luma shares look one
+// further.
 constexpr int smoothing_reach = 9;
 constexpr int border = smoothing_reach + 1;
 
+// Gains of dilations, in sixteenths.
 constexpr int unit_gain = 16;
+constexpr int reliability_gain = 32;  // less leaves outlines of what has moved, more pale rims
 
 // Runs body(scratch, band) over the bands of a map, whose rectangles count blocks. False without
 // memory, as are the steps built on it.
@@ -30,20 +37,6 @@ bool deghost_roi_vec(ruk_size map, int band_height, const Make& make, const Body
   const auto run = [&](const auto& scratch, int i) { body(scratch, bands[i]); };
   LX_CHECK(platform::all_or_none(bands.count(), make, run), false, QZ_LX_DEGHOST, "Out of memory!");
   return true;
-}
-
-// The blocks of a picture in a rectangle that may reach beyond it. `room` is three rows high for
-// each of the rectangle's, and twice as wide.
-yuv_planes<const uint8_t> window_of(yuv_planes<const uint8_t> picture, ruk_rect blocks,
-                                    plane<uint8_t> room) {
-  const auto [x, y, width, height] = blocks;
-  const yuv_planes<uint8_t> window = {room.band(0, 2 * height),
-                                      room.region(0, 2 * height, width, height),
-                                      room.region(width, 2 * height, width, height)};
-  copy_window(picture.y, {2 * x, 2 * y}, window.y);
-  copy_window(picture.u, {x, y}, window.u);
-  copy_window(picture.v, {x, y}, window.v);
-  return window;
 }
 
 // How far a table may lead astray at a level: what a few levels more or less would make of it, but
@@ -132,23 +125,49 @@ void allow_for_lost_colours(const qz_lx_deghost_params& params, noise_levels& no
   }
 }
 
-// Maps the frames, and a border around them in which they repeat their edges.
 bool map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
                 const ghost_maps<uint8_t>& raw) {
-  constexpr int band_height = 8;
   noise_levels noise = {};
   if (!measure_noise(frames, params, noise)) return false;
   allow_for_lost_colours(params, noise);
-  const auto make = [&] { return plane_stack<uint8_t, 2>({2 * raw.luma.width, 3 * band_height}); };
-  return deghost_roi_vec(raw.luma.size(), band_height, make, [&](const auto& room, ruk_rect band) {
-    const ruk_rect blocks = {-border, band.y - border, band.width, band.height};
-    const frame_pair windows = {window_of(frames.reference, blocks, room[0]),
-                                window_of(frames.other, blocks, room[1])};
-    const auto part = [&](plane<uint8_t> map) { return map.data ? map.region(band) : map; };
+  parallel_bands(raw.luma.size(), heavy_work, [&](int first, int last) {
+    const ruk_rect pixels = {0, 2 * first, 2 * raw.luma.width, 2 * (last - first)};
+    const auto part = [&](plane<uint8_t> map) { return map.data ? map.band(first, last) : map; };
     deghost_roi_match_row(
-        params, noise, windows,
+        params, noise, {frames.reference.region(pixels), frames.other.region(pixels)},
         {part(raw.luma), part(raw.chroma), part(raw.reliability), part(raw.shown)});
   });
+  return true;
+}
+
+// What is in doubt has moved if the dark frame usually shows another colour there.
+void settle_doubts(const frame_pair& frames, const usual_colours& usual,
+                   const ghost_maps<uint8_t>& raw) {
+  const auto has_moved = [&](int x, int y) {
+    const usual_colours::colour shown = colour_of(frames.other, x, y);
+    const usual_colours::colour usually = usual.at(x, y, colour_of(frames.reference, x, y));
+    float distance = 0;
+    for (int c = 0; c < 3; c++) distance = std::max(distance, std::abs(shown[c] - usually[c]));
+    return distance > 20 + 2 * usually[3];  // less takes lamps and windows for motion
+  };
+  parallel_bands(raw.reliability.size(), [&](int first, int last) {
+    for (int y = first; y < last; y++) {
+      uint8_t* const row = raw.reliability[y];
+      uint8_t* const end = row + raw.reliability.width;
+      for (uint8_t* at = row; (at = static_cast<uint8_t*>(std::memchr(at, in_doubt, end - at)));) {
+        const int x = int(at - row);
+        *at = has_moved(x, y) ? 255 : 0;
+        if (*at == 255) raw.luma[y][x] = raw.chroma[y][x] = 255;
+      }
+    }
+  });
+}
+
+// Writes the border of a map.
+ruk_status repeat_edges(plane<uint8_t> map) {
+  if (!map.data) return rukStsNoErr;
+  return ruk_copy_replicate_border_8u_c1(map.data, map.step, map.size(), map.data, map.step,
+                                         qz_lx_roi_shrink(map, -border).size(), border, border);
 }
 
 // The erosion drops what is weak or alone, the dilation grows the rest, and one without gain blurs
@@ -165,14 +184,15 @@ plane<uint8_t> ghost_map_smooth(plane<uint8_t> part, int erode_gain, int dilate_
 }
 
 bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
-                    const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
+                    const usual_colours* usual, const ghost_maps<uint8_t>& raw,
+                    yuv_planes<uint8_t> dst) {
   // Bands of 12 to 96 rows all take as long, but the scratch grows with them.
   constexpr int band_height = 24;
   const auto make = [&] {
-    return plane_stack<uint8_t, 4>({raw.luma.width, band_height + 2 * border});
+    return plane_stack<uint8_t, 4>({raw.luma.width + 2 * border, band_height + 2 * border});
   };
   return deghost_roi_vec(dst.u.size(), band_height, make, [&](const auto& room, ruk_rect band) {
-    const ruk_rect part = {border, border + band.y, band.width + 1, band.height + 1};
+    const ruk_rect part = {0, band.y, band.width + 1, band.height + 1};
     ghost_maps<const uint8_t> smoothed = {};
     smoothed.chroma = ghost_map_smooth(raw.chroma.region(part), params.chroma_erode_gain,
                                        params.chroma_dilate_gain, room[0], room[2]);
@@ -185,11 +205,12 @@ bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params
       return grown;
     };
     smoothed.reliability = dilated(raw.reliability, reliability_gain, room[2]);
-    // Twice the mean, so that nothing is lifted right beside a window frame or a roof.
+    // Twice the mean, so that nothing is restored right beside a window frame or a roof.
     smoothed.shown = dilated(raw.shown, 2 * unit_gain, room[3]);
     const ruk_rect pixels = {0, 2 * band.y, 2 * band.width, 2 * band.height};
-    deghost_roi_blend_row(params, {frames.reference.region(pixels), frames.other.region(pixels)},
-                          smoothed, dst.region(pixels));
+    deghost_roi_blend_row(params, usual, band.y,
+                          {frames.reference.region(pixels), frames.other.region(pixels)}, smoothed,
+                          dst.region(pixels));
   });
 }
 
@@ -207,12 +228,24 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
                               yuv_planes<uint8_t> dst, const qz_lx_deghost_params& params) {
   const plane_stack<uint8_t, 4> maps({dst.u.width + 2 * border, dst.u.height + 2 * border});
   LX_CHECK(maps, rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
-  const ghost_maps<uint8_t> raw = {maps[0], maps[1],
-                                   params.reliability_map ? maps[2] : plane<uint8_t>{},
-                                   params.white_rise ? maps[3] : plane<uint8_t>{}};
+  const auto map = [&](int i) { return qz_lx_roi_shrink(maps[i], border); };
+  const bool is_dark = params.direction < 0;
+  const ghost_maps<uint8_t> raw = {map(0), map(1),
+                                   params.reliability_map ? map(2) : plane<uint8_t>{},
+                                   is_dark ? map(3) : plane<uint8_t>{}};
   const frame_pair frames = {reference, other};
-  LX_CHECK(map_ghosts(frames, params, raw) && replace_ghosts(frames, params, raw, dst), rukStsErr,
-           QZ_LX_DEGHOST, "Error in deghosting roi processing");
+  constexpr char failed[] = "Error in deghosting roi processing";
+  LX_CHECK(map_ghosts(frames, params, raw), rukStsErr, QZ_LX_DEGHOST, failed);
+  std::optional<usual_colours> usual;
+  if (is_dark) {
+    usual.emplace(frames, raw, params.luts);
+    if (params.reliability_map) settle_doubts(frames, *usual, raw);
+  }
+  for (const plane<uint8_t> made : {raw.luma, raw.chroma, raw.reliability, raw.shown}) {
+    LX_CHECK_KIT(repeat_edges(made), QZ_LX_DEGHOST);
+  }
+  LX_CHECK(replace_ghosts(frames, params, usual ? &*usual : nullptr, raw, dst), rukStsErr,
+           QZ_LX_DEGHOST, failed);
   copy_odd_edges(other.y, dst.y);
 
   qz_lx_log_pgm_frame_8u_p1(3, dst.y, "deghosted_y");

@@ -1,6 +1,7 @@
 // Ghosts are found in RGB, where a table for each channel bridges the two exposures.
 #include "hdr/deghost_loops.h"
 
+#include "hdr/usual_colours.h"
 #include "util/bt601.h"
 #include "util/lane_tables.h"
 
@@ -34,7 +35,7 @@ LX_INLINE words block_mean(const rgb_block& block, int channel) {
 
 struct comparison {
   reals difference[3];  // 0 in a channel that cannot tell
-  words reliable;
+  words reliable, doubtful;
 };
 
 LX_INLINE comparison compare(const qz_lx_deghost_params& params, const rgb_block& matched,
@@ -54,16 +55,21 @@ LX_INLINE comparison compare(const qz_lx_deghost_params& params, const rgb_block
   const words none_saturated = not_saturated[0] & not_saturated[1] & not_saturated[2];
   // Beside a saturated channel the others tell little: strong light has paled the reference. But
   // that lifts a channel and never lowers it, so one that is clearly lighter in the other frame has
-  // moved. Where that frame is full, too, its own colour has paled.
+  // moved, and only one that is darker is in doubt. Where that frame is full, too, its own colour
+  // has paled.
   constexpr int clearly = 20;  // less takes lamps and carvings for motion, more leaves ghosts
+  const words is_full = brightest >= all(white_from);
   const auto tells = [&](int c) {
     if (!params.joint_saturation) return not_saturated[c];
-    const words is_lighter = (difference[c] < all(-clearly)) & (brightest < all(white_from));
-    return none_saturated | (not_saturated[c] & is_lighter);
+    return none_saturated | (not_saturated[c] & ~is_full & (difference[c] < all(-clearly)));
+  };
+  const auto is_darker = [&](int c) {
+    return not_saturated[c] & (difference[c] > all(2 * clearly));
   };
   const auto used = [&](int c) { return as_reals(difference[c] & not_dark[c] & tells(c)); };
   return {{used(0), used(1), used(2)},
-          params.joint_saturation ? tells(0) | tells(1) | tells(2) : not_dark[1] & tells(1)};
+          params.joint_saturation ? tells(0) | tells(1) | tells(2) : not_dark[1] & tells(1),
+          ~is_full & (is_darker(0) | is_darker(1) | is_darker(2))};
 }
 
 LX_INLINE words distance(const comparison& found, colour_weights by) {
@@ -148,14 +154,28 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
           blended(other.v, matched.v, shares.chroma, share_bits)};
 }
 
-// Makes the luma lighter by that share of `rise`, which is in 1/64.
-LX_INLINE void raise(yuv_block& block, words share, uint8_t rise) {
-  for (bytes& luma : block.y) {
-    const auto half = [&](int parity) {
-      const words own = of_parity(luma, parity);
-      return own + part_of(part_of(own, share, share_bits), all(rise), 6);
-    };
-    luma = interleaved(half(0), half(1));
+// Gives that share of the channels that are full in the reference the level that is usual there.
+// Few blocks need it: inlined, it would slow down the others.
+[[gnu::noinline]] void restore_full(rgb_block& matched, const rgb_block& reference, words share,
+                                    const usual_colours& usual, int row, run at) {
+  const words seen[3] = {block_mean(reference, 0), block_mean(reference, 1),
+                         block_mean(reference, 2)};
+  words levels[3] = {};
+  for (int i = 0; i < at.count; i++) {
+    if (share[i] == 0) continue;
+    const usual_colours::colour here = {float(seen[0][i]), float(seen[1][i]), float(seen[2][i])};
+    const usual_colours::colour there = usual.at(int(at.first) + i, row, here);
+    for (int c = 0; c < 3; c++) levels[c][i] = int16_t(there[c] + 0.5f);
+  }
+  for (int c = 0; c < 3; c++) {
+    const words fullness = min(16 * max(seen[c] - (nearly_full - 16), all(0)), all(255));
+    const words part = part_of(fullness, share, share_bits);
+    for (auto& pixels : matched.of) {
+      const auto half = [&](int parity) {
+        return blended(of_parity(pixels[c], parity), levels[c], part, share_bits);
+      };
+      pixels[c] = interleaved(half(0), half(1));
+    }
   }
 }
 
@@ -187,8 +207,14 @@ LX_INLINE void raise(yuv_block& block, words share, uint8_t rise) {
       // Where lumas agree, a colour that the reference may have lost proves nothing.
       store_words(raw.chroma[row], at,
                   on_ramp(chroma - max(colour - moved, all(0)), params.chroma_ramp));
-      if (raw.shown.data) store_words(raw.shown[row], at, (of_parity(least, 0) < white_from) & 255);
-      if (raw.reliability.data) store_words(raw.reliability[row], at, found.reliable & 255);
+      if (raw.shown.data) {
+        const bytes second = max(min(r, g), min(max(r, g), b));
+        store_words(raw.shown[row], at, (of_parity(second, 0) < nearly_full) & 255);
+      }
+      if (raw.reliability.data) {
+        store_words(raw.reliability[row], at,
+                    found.reliable ? all(255) : found.doubtful & in_doubt);
+      }
     });
   }
 }
@@ -208,6 +234,7 @@ void qz_lx_ghost_map_dilate(plane<const uint8_t> src, plane<uint8_t> dst, int ga
 }
 
 [[gnu::flatten]] void deghost_roi_blend_row(const qz_lx_deghost_params& params,
+                                            const usual_colours* usual, int first,
                                             const frame_pair& frames,
                                             const ghost_maps<const uint8_t>& smoothed,
                                             const yuv_planes<uint8_t>& dst) {
@@ -218,12 +245,15 @@ void qz_lx_ghost_map_dilate(plane<const uint8_t> src, plane<uint8_t> dst, int ga
       const auto& [top, bottom] = shares.y;
       yuv_block block = load_block(frames.other, row, at);
       // Most blocks hold no ghost.
-      if (any(top[0] | top[1] | bottom[0] | bottom[1] | shares.chroma)) {
-        yuv_block matched = to_yuv(match(to_rgb(load_block(frames.reference, row, at))));
-        if (smoothed.shown.data) {
-          raise(matched, 255 - load_words(smoothed.shown[row], at), params.white_rise);
+      const words ghosts = top[0] | top[1] | bottom[0] | bottom[1] | shares.chroma;
+      if (any(ghosts)) {
+        const rgb_block reference = to_rgb(load_block(frames.reference, row, at));
+        rgb_block matched = match(reference);
+        if (usual) {
+          const words lost = (ghosts != 0) & (255 - load_words(smoothed.shown[row], at));
+          if (any(lost)) restore_full(matched, reference, lost, *usual, first + row, at);
         }
-        block = mixed(block, matched, shares);
+        block = mixed(block, to_yuv(matched), shares);
       }
       store_block(dst, row, at, block);
     });

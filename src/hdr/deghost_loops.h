@@ -10,9 +10,13 @@ template <class T>
 struct ghost_maps {
   plane<T> luma, chroma;
   // Without data where they are not used.
-  plane<T> reliability;  // 0 where the frames cannot tell, as both are too bright
-  plane<T> shown;        // 0 where the reference is white
+  plane<T> reliability;  // 0 where the frames cannot tell, as both are too bright, or `in_doubt`
+  plane<T> shown;        // 0 where two channels of the reference are nearly full
 };
+
+// Beside a saturated channel another is darker than it could be. That has moved, or strong light
+// has paled the reference.
+constexpr uint8_t in_doubt = 1;
 
 struct frame_pair {
   yuv_planes<const uint8_t> reference, other;
@@ -35,8 +39,10 @@ PIXEL_LOOP(void, qz_lx_ghost_map_erode, plane<const uint8_t> src, plane<uint8_t>
 PIXEL_LOOP(void, qz_lx_ghost_map_dilate5, plane<const uint8_t> src, plane<uint8_t> dst, int gain);
 PIXEL_LOOP(void, qz_lx_ghost_map_dilate, plane<const uint8_t> src, plane<uint8_t> dst, int gain);
 
-// Writes the other frame with that look of the reference mixed in. The maps have a column and a row
-// more than the chroma.
+class usual_colours;
+
+// Writes a band of the other frame, whose chroma starts at row `first`, with that look of the
+// reference mixed in. The maps have a column and a row more than the chroma. `usual` may be null.
 PIXEL_LOOP(void, deghost_roi_blend_row, const qz_lx_deghost_params& params,
-           const frame_pair& frames, const ghost_maps<const uint8_t>& smoothed,
-           const yuv_planes<uint8_t>& dst);
+           const usual_colours* usual, int first, const frame_pair& frames,
+           const ghost_maps<const uint8_t>& smoothed, const yuv_planes<uint8_t>& dst);

@@ -89,14 +89,6 @@ void match_levels(const qz_lx_hist256& reference, const qz_lx_hist256& other,
   }
 }
 
-// The tables have the least that white may be in the dark frame. That tells what has moved, but
-// someone who passes before a window would leave a dark figure. So what fills it gets the median.
-uint8_t rise_to_median(const qz_lx_hist256& reference, const qz_lx_hist256& dark, int least) {
-  const int32_t others = reference.lut[white_from];
-  const int median = find_nearest_level(dark.lut, others + ((1 << cdf_bits) - others) / 2, 0).index;
-  return std::clamp(64 * (median - least) / std::max(least, 1), 0, 255);
-}
-
 // The bounds of the matched reference and of the other frame: `range`, and no more of it than
 // what the reference's levels within it become.
 std::pair<level_range, level_range> bounds_of(level_range range, int32_t margin,
@@ -183,7 +175,5 @@ qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& confi
   if (config.highlight_ramp == 1 && config.highlight_ramp_count != 0) {
     ramp_highlights(params.luts, config.highlight_ramp_count);
   }
-  params.white_rise =
-      config.direction < 0 ? rise_to_median(reference[1], other[1], params.luts[1][255]) : 0;
   return params;
 }

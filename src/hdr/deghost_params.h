@@ -27,15 +27,12 @@ struct ghost_ramp {
   int32_t shift;
 };
 
-constexpr int white_from = 250;  // compression blurs white a little
-
-// Of the dilation of the reliability map, in sixteenths.
-constexpr int reliability_gain = 22;
+constexpr int white_from = 250;   // compression blurs white a little
+constexpr int nearly_full = 240;  // from here on a tone curve may be so flat that colours are lost
 
 // The configuration, and what follows from it for a pair of frames.
 struct qz_lx_deghost_params : qz_lx_deghost_config {
   uint8_t luts[3][256];  // R, G, B: from a level of the reference to the other frame's
-  uint8_t white_rise;    // what white in the reference gains beyond that, in 1/64
   ghost_ramp luma_ramp;
   ghost_ramp chroma_ramp;
   level_range ref_bounds[3];    // well exposed in the reference, once that is matched

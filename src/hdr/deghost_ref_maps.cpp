@@ -123,7 +123,8 @@ qz_lx_algo_status qz_lx_deghost_maps(rgb_planes<const uint8_t> other,
 
   const plane<uint8_t> reliability = distances[1], spare = distances[2];
   if (params.reliability_map) {
-    ghost_filters_of(params.form).dilate5(valid.g, reliability, reliability_gain);
+    constexpr int gain = 22;  // in sixteenths
+    ghost_filters_of(params.form).dilate5(valid.g, reliability, gain);
     qz_lx_log_pgm_frame_8u_p1(3, reliability, "excl_mask_G");
   } else {
     fill_plane(reliability, 255);

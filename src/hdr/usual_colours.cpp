@@ -1,0 +1,132 @@
+#include "hdr/usual_colours.h"
+
+#include "hdr/block_colour.h"
+#include "platform/parallel.h"
+
+namespace {
+
+// A place between two of `count` neighbours.
+struct between {
+  between(float place, int count) {
+    place = std::clamp(place, 0.0f, float(count - 1));
+    first = std::min(int(place), count - 2);
+    shares[1] = place - float(first);
+    shares[0] = 1 - shares[1];
+  }
+
+  int first;
+  float shares[2];
+};
+
+}  // namespace
+
+usual_colours::colour colour_of(yuv_planes<const uint8_t> frame, int x, int y) {
+  const auto [r, g, b] = block_at(frame, x, y).rgb;
+  const usual_colours::colour mean = {float(r), float(g), float(b)};
+  return mean;
+}
+
+// Calls step(node, its share) for the four nodes around a colour, whose brightest channel counts as
+// full.
+template <class Step>
+void usual_colours::around(colour seen, const Step& step) {
+  constexpr int strides[] = {nodes * nodes, nodes, 1};
+  const int brighter = seen[0] < seen[1], full = seen[brighter] < seen[2] ? 2 : brighter;
+  const int c = (full + 1) % 3, d = (full + 2) % 3;
+  // The nodes of a channel lie at the levels 0, 202, 227, 243 and 255.
+  const colour part = seen * (1 / 255.0f), cube = part * part * part;
+  const colour place = cube * cube * float(nodes - 1);
+  const between of_c(place[c], nodes), of_d(place[d], nodes);
+  const int first = (nodes - 1) * strides[full] + of_c.first * strides[c] + of_d.first * strides[d];
+  for (int i = 0; i < 2; i++) {
+    for (int k = 0; k < 2; k++) {
+      step(first + i * strides[c] + k * strides[d], of_c.shares[i] * of_d.shares[k]);
+    }
+  }
+}
+
+usual_colours::usual_colours(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
+                             const uint8_t (&tables)[3][256])
+    : parts_across(float(parts) / float(frames.reference.u.width)),
+      parts_down(float(parts) / float(frames.reference.u.height)) {
+  struct sums {
+    colour levels, squares;  // and of 1 in the last lane
+
+    void add(const sums& other, float weight) {
+      levels += weight * other.levels;
+      squares += weight * other.squares;
+    }
+  };
+  const auto one = [](colour levels) {
+    levels[3] = 1;
+    return sums{levels, levels * levels};
+  };
+  sums learned[parts * parts][colours] = {};
+  const ruk_size size = frames.reference.u.size();
+  const auto is_still = [&](int x, int y) {
+    x = std::clamp(x, 0, size.width - 1);
+    y = std::clamp(y, 0, size.height - 1);
+    return ghosts.luma[y][x] == 0 && ghosts.chroma[y][x] == 0;
+  };
+  // What moves is seldom found as a whole. So what lies near a ghost counts little.
+  const int near = std::max(size.width, size.height) / 24;
+  const auto weight_of = [&](int x, int y) {
+    if (!is_still(x, y)) return 0.0f;
+    const bool lies_apart = is_still(x - near, y) && is_still(x + near, y) &&
+                            is_still(x, y - near) && is_still(x, y + near);
+    return lies_apart ? 1 : 0.05f;
+  };
+  const auto learn = [&](int part, int x, int y) {
+    const float weight = weight_of(x, y);
+    if (weight == 0) return;
+    const colour seen = colour_of(frames.reference, x, y);
+    if (std::max({seen[0], seen[1], seen[2]}) < nearly_full) return;
+    const sums shown = one(colour_of(frames.other, x, y));
+    around(seen, [&](int node, float share) { learned[part][node].add(shown, weight * share); });
+  };
+  const int stride = std::max({1, size.width / 256, size.height / 256});
+  platform::parallel_each(parts * parts, [&](int part) {
+    const int row = part / parts, column = part % parts;
+    for (int y = size.height * row / parts; y < size.height * (row + 1) / parts; y += stride) {
+      for (int x = size.width * column / parts; x < size.width * (column + 1) / parts;
+           x += stride) {
+        learn(part, x, y);
+      }
+    }
+  });
+
+  // Where a part has none of a colour, the whole frame speaks for it, and last the tables.
+  constexpr float little = 1e-3f;
+  const auto matched = [&](int channel, int node) {
+    return float(tables[channel][int(255 * std::pow(float(node) / (nodes - 1), 1 / 6.0f))]);
+  };
+  for (int i = 0; i < colours; i++) {
+    sums others = {};
+    const colour by_tables = {matched(0, i / (nodes * nodes)), matched(1, i / nodes % nodes),
+                              matched(2, i % nodes)};
+    others.add(one(by_tables), little * little);
+    for (const auto& part : learned) others.add(part[i], little);
+    for (int part = 0; part < parts * parts; part++) {
+      sums& all = learned[part][i];
+      all.add(others, 1);
+      const colour mean = all.levels / all.levels[3];
+      const colour variance = all.squares / all.levels[3] - mean * mean;
+      grids[i][part] = mean;
+      grids[i][part][3] = std::sqrt(std::max(variance[0] + variance[1] + variance[2], 0.0f));
+    }
+  }
+}
+
+usual_colours::colour usual_colours::at(int x, int y, colour seen) const {
+  const between column((float(x) + 0.5f) * parts_across - 0.5f, parts);
+  const between row((float(y) + 0.5f) * parts_down - 0.5f, parts);
+  const int corner = row.first * parts + column.first;
+  colour usual = {};
+  around(seen, [&](int node, float share) {
+    const colour* const at = grids[node] + corner;
+    const colour above = column.shares[0] * at[0] + column.shares[1] * at[1];
+    const colour below = column.shares[0] * at[parts] + column.shares[1] * at[parts + 1];
+    usual += share * (row.shares[0] * above + row.shares[1] * below);
+  });
+  return usual;
+}

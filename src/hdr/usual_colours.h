@@ -1,0 +1,36 @@
+// What the dark frame usually shows where the reference has lost a colour to strong light.
+#pragma once
+
+#include "hdr/deghost_loops.h"
+
+// A full channel has lost its level, so no table tells what the dark frame has there. But where the
+// same colour stands still nearby, that frame shows it. So each part of the frames has a grid over
+// the colours of the reference, finest near white.
+//
+// Places are those of blocks of 2 x 2 pixels.
+class usual_colours {
+ public:
+  // Learns from what stands still. Where nothing that does has a colour, the tables of levels speak
+  // for it.
+  usual_colours(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
+                const uint8_t (&tables)[3][256]);
+
+  typedef float colour __attribute__((vector_size(16)));  // R, G, B
+
+  // For a colour of the reference. The fourth lane has the spread of the other three.
+  colour at(int x, int y, colour seen) const;
+
+ private:
+  static constexpr int parts = 4;  // of either side
+  static constexpr int nodes = 5;  // for each channel
+  static constexpr int colours = nodes * nodes * nodes;
+
+  template <class Step>
+  static void around(colour seen, const Step& step);
+
+  float parts_across, parts_down;  // for each block
+  colour grids[colours][parts * parts];
+};
+
+// The mean colour of a block.
+usual_colours::colour colour_of(yuv_planes<const uint8_t> frame, int x, int y);
