@@ -1,6 +1,7 @@
 // What the library can do in a host's fork handler that is older than itself.
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -32,11 +33,29 @@ void share_a_loop() {
   platform::parallel_for(0, 100, 1, [](int, int) {});
 }
 
+bool system_clears_pages_in_forks() {
+  const size_t size = platform::page_size();
+  void* const page =
+      mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  char* const byte = static_cast<char*>(page);
+  *byte = 1;
+  madvise(page, size, MADV_WIPEONFORK);
+  const pid_t child = fork();
+  if (child == 0) _exit(*byte);
+  int status;
+  waitpid(child, &status, 0);
+  munmap(page, size);
+  return status == 0;
+}
+
 // The child lacks a thread that was doing the same.
 TEST(forks, serve_an_older_handler) {
 #if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
   GTEST_SKIP() << "A child may wait for a sanitizer's heap.";
 #endif
+  if (!system_clears_pages_in_forks()) {
+    GTEST_SKIP() << "The library must clear its pages itself, which it does after older handlers.";
+  }
   const platform::heap_user user;
   static void (*use)();
   for (void (*const each)() : {take_memory, share_a_loop}) {

@@ -35,7 +35,11 @@ default_arithmetic::default_arithmetic() {
 default_arithmetic::~default_arithmetic() { std::fesetenv(&before); }
 
 void clear_in_forks(void* pages, size_t size, void (*clear)()) {
-  if (madvise(pages, size, MADV_WIPEONFORK) != 0) pthread_atfork(nullptr, nullptr, clear);
+  constexpr int nonsense = -1;  // some emulators say yes to any advice, and do nothing
+  const bool listens = madvise(pages, size, nonsense) != 0;
+  if (!listens || madvise(pages, size, MADV_WIPEONFORK) != 0) {
+    pthread_atfork(nullptr, nullptr, clear);
+  }
 }
 
 deferred_signals::deferred_signals() {
