@@ -71,10 +71,10 @@ BENCHMARK(hdr_compose)
 
 void ull_compose(benchmark::State& state) {
   const auto [width, height] = size_of(state);
-  const night_call drawn(scene::night(width, height, int(state.range(3))));
+  const ull_call drawn(scene::dark_burst(width, height, int(state.range(3))));
   measure_calls(
       state, drawn, [&] { return ull_host(silence, drawn, int(state.range(2))); },
-      [](night_call& call, const ull_host& host) { return call.compose(host.handle); });
+      [](ull_call& call, const ull_host& host) { return call.compose(host.handle); });
 }
 BENCHMARK(ull_compose)
     ->ArgNames({"width", "workers", "target", "frames"})

@@ -14,7 +14,7 @@ using example::picture;
 
 constexpr char usage[] = R"(Usage:
   lx-draw bracket WIDTH DARK MIDDLE BRIGHT  photographs the drawn scene, at 4 : 3
-  lx-draw night WIDTH FIRST FURTHER...      the same as a burst in the dark
+  lx-draw burst WIDTH FIRST FURTHER...      the same as a burst in little light
   lx-draw sheet DARK MIDDLE BRIGHT HDR FIRST ULL SHEET
                                             shows what went in above what came out
 )";
@@ -74,8 +74,8 @@ int main(int count, char** words) try {
   const int width = wanted & ~1, height = has_size ? wanted * 3 / 4 & ~1 : 0;
   if (command == "bracket" && count == 6 && has_size) {
     photograph(scene::bracket(width, height), words + 3);
-  } else if (command == "night" && count > 3 && has_size) {
-    photograph(scene::night(width, height, count - 3), words + 3);
+  } else if (command == "burst" && count > 3 && has_size) {
+    photograph(scene::dark_burst(width, height, count - 3), words + 3);
   } else if (command == "sheet" && count == 9) {
     draw_sheet(words + 2);
   } else {

@@ -166,7 +166,7 @@ std::array<shot, 3> bracket(int width, int height) {
   return shots;
 }
 
-std::vector<shot> night(int width, int height, int count) {
+std::vector<shot> dark_burst(int width, int height, int count) {
   std::vector<shot> shots;
   for (int i = 0; i < count; ++i) {
     const auto sway = [=](double pace) { return std::sin(pace * i); };

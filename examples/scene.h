@@ -36,7 +36,7 @@ struct ball {
 };
 
 // Of red, green and blue alike: a linear value v, where 1 is white, has the variance
-// photon^2 v + read^2. {0.004, 0.0005} is a good camera by day, {0.04, 0.006} a night.
+// photon^2 v + read^2. {0.004, 0.0005} is a good camera in bright light, {0.04, 0.006} in little.
 struct noise {
   double photon = 0, read = 0;
   uint32_t seed = 0;
@@ -57,9 +57,9 @@ example::picture draw(const shot& shot, int stride = 0);
 // about 1% of a side, and have the ball wholly to the left and to the right of where it has it.
 std::array<shot, 3> bracket(int width, int height);
 
-// Shots at -2 EV with the noise of a night. The first is unmoved; the others are shaken by about
-// 0.5% of a side, and have the ball further and further to the left.
-std::vector<shot> night(int width, int height, int count);
+// Shots at -2 EV with the noise of little light. The first is unmoved; the others are shaken by
+// about 0.5% of a side, and have the ball further and further to the left.
+std::vector<shot> dark_burst(int width, int height, int count);
 
 // Places worth a look -----------------------------------------------------------------------------
 

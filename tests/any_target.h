@@ -28,12 +28,12 @@ inline constexpr target targets[] = {{"hdr", true, QZ_LX_TARGET_HOST},
                                      {"ull_on_the_unit", false, QZ_LX_TARGET_QVE}};
 
 // About the smallest burst in which a target finds the motions, and so runs every stage.
-inline night_call small_burst_for(target where) {
+inline ull_call small_burst_for(target where) {
   if (where.is_hdr) {
     const std::array shots = scene::bracket(128, 128);
-    return night_call({shots.begin(), shots.end()});
+    return ull_call({shots.begin(), shots.end()});
   }
-  return night_call(scene::night(where.id == QZ_LX_TARGET_QVE ? 520 : 128, 96, 2));
+  return ull_call(scene::dark_burst(where.id == QZ_LX_TARGET_QVE ? 520 : 128, 96, 2));
 }
 
 // What a call has written.
@@ -63,7 +63,7 @@ class any_host {
     }
     return library.ull_init(&ull, context, width, height, tuning, where.id);
   }
-  qz_lx_err make_instance(target where, const night_call& call) {
+  qz_lx_err make_instance(target where, const ull_call& call) {
     return make_instance(where, call.output.width, call.output.height);
   }
   bool has_instance() const { return hdr || ull; }
@@ -80,7 +80,7 @@ class any_host {
     return is_hdr ? library.hdr_compose(hdr, output, output_pv, inputs, input_pvs, count, of_hdr)
                   : library.ull_compose(ull, output, output_pv, inputs, input_pvs, count, of_ull);
   }
-  qz_lx_err compose(night_call& call) {
+  qz_lx_err compose(ull_call& call) {
     ull_arguments given = call.arguments();
     const qz_lx_hdr_runtime_params of_hdr = {};
     return compose(&given.output, &given.output_pv, given.inputs.data(), given.input_pvs.data(),
@@ -88,8 +88,8 @@ class any_host {
   }
 
   // Of a call that must succeed.
-  outputs outputs_of(const night_call& drawn) {
-    night_call call = drawn;
+  outputs outputs_of(const ull_call& drawn) {
+    ull_call call = drawn;
     EXPECT_EQ(compose(call), QZ_LX_ERR_NONE);
     EXPECT_TRUE(call.input_pvs == drawn.input_pvs) << "post-views are only read";
     return {call.output, call.output_pv};
@@ -106,7 +106,7 @@ class any_host {
 };
 
 // On a host that does nothing else.
-inline outputs outputs_of(target where, const night_call& call) {
+inline outputs outputs_of(target where, const ull_call& call) {
   any_host host;
   EXPECT_EQ(host.make_instance(where, call), QZ_LX_ERR_NONE);
   return host.outputs_of(call);

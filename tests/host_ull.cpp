@@ -11,7 +11,7 @@ namespace {
 
 constexpr int version_1 = QZ_LX_TARGET_HOST, version_2 = QZ_LX_TARGET_V2_REF;
 
-picture composed(night_call call, int target, const qz_lx_binary_data* tuning = nullptr) {
+picture composed(ull_call call, int target, const qz_lx_binary_data* tuning = nullptr) {
   const ull_host host(log_env, call, target, tuning);
   take_log();
   EXPECT_EQ(call.compose(host.handle), QZ_LX_ERR_NONE);
@@ -37,9 +37,9 @@ INSTANTIATE_TEST_SUITE_P(target, ull, testing::Values(version_1, version_2),
                          testing::PrintToStringParamName());
 
 TEST_P(ull, is_clean_and_sharp_and_shows_what_moved_once) {
-  const std::vector shots = scene::night(1024, 768, 6);
+  const std::vector shots = scene::dark_burst(1024, 768, 6);
   const auto [window, dark_corner, edge, flat] = scene::landmarks_of(1024, 768);
-  night_call call(shots);
+  ull_call call(shots);
   const picture first = call.inputs[0];
   ASSERT_EQ(call.compose(ull_host(log_env, call, target).handle), QZ_LX_ERR_NONE);
   const picture& result = call.output;
@@ -52,10 +52,10 @@ TEST_P(ull, is_clean_and_sharp_and_shows_what_moved_once) {
   EXPECT_GT(sharpness(result, edge), 0.9 * sharpness(first, edge));
 
   // Wherever a frame has the ball, the result looks as if nothing had moved.
-  const picture ideal = composed(night_call(still(shots)), target);
+  const picture ideal = composed(ull_call(still(shots)), target);
   std::vector elsewhere = still(shots);
   for (scene::shot& shot : elsewhere) shot.ball = shots[4].ball;
-  const picture ghost = composed(night_call(elsewhere), target);
+  const picture ghost = composed(ull_call(elsewhere), target);
   for (const scene::area ball : {scene::ball_area(shots[0]), scene::ball_area(shots[4])}) {
     EXPECT_LT(mean_difference(result, ideal, ball), 0.25 * mean_difference(ghost, ideal, ball));
   }
@@ -64,7 +64,7 @@ TEST_P(ull, is_clean_and_sharp_and_shows_what_moved_once) {
 
 TEST_P(ull, makes_a_uniform_picture_of_a_uniform_burst) {
   for (const auto& [width, height] : {std::pair{1080, 726}, {64, 48}, {322, 240}}) {
-    night_call call(scene::night(2, 2, 3));
+    ull_call call(scene::dark_burst(2, 2, 3));
     call.output = picture(width, height);
     for (picture& input : call.inputs) {
       input = call.output;
@@ -89,8 +89,8 @@ TEST_P(ull, makes_whole_pictures_of_any_count_gain_size_and_stride) {
                {200, 120, 3, 300}, {64, 48, 3, 32},   {1080, 126, 3, 32}};
   for (const auto [width, height, count, gain] : cases) {
     SCOPED_TRACE(testing::Message() << width << " wide, " << count << " frames, gain " << gain);
-    const std::vector shots = scene::night(width, height, count);
-    night_call call(shots), strided(shots, width + 7);
+    const std::vector shots = scene::dark_burst(width, height, count);
+    ull_call call(shots), strided(shots, width + 7);
     call.gain = strided.gain = gain;
     const picture result = composed(call, target);
     const auto warns = [](const std::string& line) { return line.starts_with("[W]"); };
@@ -110,7 +110,7 @@ TEST_P(ull, makes_whole_pictures_of_any_count_gain_size_and_stride) {
 
 TEST_P(ull, passes_the_first_frame_by_at_a_tuned_level_of_0) {
   const tuning_blob blob(707, {});
-  night_call call(scene::night(64, 48, 3), 70);
+  ull_call call(scene::dark_burst(64, 48, 3), 70);
   call.output.bytes.resize(call.inputs[0].bytes.size());
   EXPECT_EQ(call.compose(ull_host(log_env, call, target, &blob.data).handle), QZ_LX_ERR_NONE);
   EXPECT_TRUE(pixels_of(call.output) == pixels_of(call.inputs[0]));
@@ -123,7 +123,7 @@ TEST_P(ull, passes_the_first_frame_by_at_a_tuned_level_of_0) {
 }
 
 TEST_P(ull, composes_into_the_first_frame) {
-  night_call call(scene::night(200, 120, 3));
+  ull_call call(scene::dark_burst(200, 120, 3));
   const picture expected = composed(call, target);
   ull_arguments arguments = call.arguments();
   arguments.output = arguments.inputs[0];
@@ -133,19 +133,19 @@ TEST_P(ull, composes_into_the_first_frame) {
 
 TEST(ull_version_1, leaves_out_what_a_camera_shows_that_swings_away) {
   constexpr int width = 512, height = 384;
-  std::vector shots = scene::night(width, height, 4);
-  const picture expected = composed(night_call({shots[0], shots[1]}), version_1);
+  std::vector shots = scene::dark_burst(width, height, 4);
+  const picture expected = composed(ull_call({shots[0], shots[1]}), version_1);
   for (const auto& [right, down] : {std::pair{0.12, 0.12}, {0.12, -0.12}, {-0.12, 0.12}}) {
     const scene::shake swing = {.right = right * width, .down = down * height};
     shots[2].motion = shots[3].motion = scene::motion_of(swing, width, height);
-    EXPECT_TRUE(composed(night_call(shots), version_1) == expected) << right << ", " << down;
+    EXPECT_TRUE(composed(ull_call(shots), version_1) == expected) << right << ", " << down;
   }
 }
 
 TEST(ull_version_1, takes_frames_as_aligned_and_leaves_out_those_to_ignore) {
-  const night_call all(still(scene::night(200, 120, 4)));
+  const ull_call all(still(scene::dark_burst(200, 120, 4)));
   const auto of = [&](std::vector<int> frames, std::vector<int32_t> ignored) {
-    night_call call = all;
+    ull_call call = all;
     call.inputs.clear();
     for (const int i : frames) call.inputs.push_back(all.inputs[i]);
     call.ignored = ignored;
@@ -160,14 +160,14 @@ TEST(ull_version_1, takes_frames_as_aligned_and_leaves_out_those_to_ignore) {
 }
 
 TEST(ull_version_1, takes_enhancement_and_noise_only_from_a_record_beyond_level_1) {
-  const night_call call(scene::night(200, 120, 2));
+  const ull_call call(scene::dark_burst(200, 120, 2));
   const tuning_blob level_1(707, {1, 0, 110, 100, 127}), level_2(707, {2, 0, 110, 100, 127});
   EXPECT_TRUE(composed(call, version_1, &level_1.data) == composed(call, version_1));
   EXPECT_FALSE(composed(call, version_1, &level_2.data) == composed(call, version_1));
 }
 
 TEST(ull_version_2, keeps_the_luma_of_the_first_frame_at_a_low_gain) {
-  night_call call(scene::night(200, 120, 2));
+  ull_call call(scene::dark_burst(200, 120, 2));
   const auto luma_at = [&](float gain) {
     call.gain = gain;
     const picture result = composed(call, version_2);
@@ -201,8 +201,8 @@ TEST(ull_version_1, refuses_a_wrong_call_and_writes_nothing) {
       {[](auto& a) { a.params.gain_b = -0.5; }, 32, ""},
       {[](auto& a) { a.params.gain_a = NAN; }, 32, ""},
   };
-  const night_call before(scene::night(64, 48, 3), 70);
-  night_call call = before;
+  const ull_call before(scene::dark_burst(64, 48, 3), 70);
+  ull_call call = before;
   const ull_host host(log_env, call, version_1);
   for (const auto& [spoil, status, message] : cases) {
     ull_arguments arguments = call.arguments();
@@ -235,7 +235,7 @@ TEST(ull_version_2, passes_the_first_frame_by_after_a_failure) {
       {[](auto& a) { a.inputs.clear(); }, 16, "Input/output frames check failed.", false},
   };
   for (const auto& [spoil, status, message, is_passed_by] : cases) {
-    night_call call(scene::night(64, 48, 3));
+    ull_call call(scene::dark_burst(64, 48, 3));
     const ull_host host(log_env, call, version_2);
     ull_arguments arguments = call.arguments();
     spoil(arguments);
@@ -246,16 +246,16 @@ TEST(ull_version_2, passes_the_first_frame_by_after_a_failure) {
   }
 
   // The engines refuse odd sides, and frames of another size than the instance's.
-  night_call odd(scene::night(65, 48, 2)), even(scene::night(64, 48, 2));
+  ull_call odd(scene::dark_burst(65, 48, 2)), even(scene::dark_burst(64, 48, 2));
   const ull_host host(log_env, odd, version_2);
-  for (night_call* const call : {&odd, &even}) {
+  for (ull_call* const call : {&odd, &even}) {
     EXPECT_EQ(call->compose(host.handle), QZ_LX_ERR_BAD_ARGUMENT);
     EXPECT_TRUE(pixels_of(call->output) == pixels_of(call->inputs[0]));
   }
 }
 
 TEST(ull_handle, is_made_only_for_a_target_of_a_version) {
-  const ull_host host(log_env, night_call(scene::night(16, 8, 1)), version_1);
+  const ull_host host(log_env, ull_call(scene::dark_burst(16, 8, 1)), version_1);
   const std::tuple<int, int, std::string> cases[] = {{3, 32, " v1."},
                                                      {5, 32, " v2."},
                                                      {7, 16, " - unknown version."},

@@ -26,7 +26,7 @@ constexpr qz_lx_log_env silent = {};
 class any_target : public testing::TestWithParam<target> {
  protected:
   const target where = GetParam();
-  const night_call drawn = small_burst_for(where);
+  const ull_call drawn = small_burst_for(where);
   const outputs alone = outputs_of(where, drawn);
 };
 INSTANTIATE_TEST_SUITE_P(, any_target, testing::ValuesIn(targets));
@@ -145,7 +145,7 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
     ASSERT_TRUE(library) << dlerror();
     {
       const target where = targets[round % std::size(targets)];
-      const night_call call = small_burst_for(where);
+      const ull_call call = small_burst_for(where);
       any_host host(silent, operations_of(library));
       host.make_instance(where, call);
       host.outputs_of(call);
@@ -162,7 +162,7 @@ TEST(process, keeps_no_thread_of_a_library_that_it_has_unloaded) {
 TEST(process, starts_no_thread_where_no_thread_specific_key_is_left) {
   const auto live = [] {
     for (pthread_key_t key; pthread_key_create(&key, nullptr) == 0;) continue;
-    const night_call call = small_burst_for(targets[0]);  // which has threads of its own
+    const ull_call call = small_burst_for(targets[0]);  // which has threads of its own
     const long threads = thread_count();
     outputs_of(targets[0], call);
     std::_Exit(thread_count() > threads);
@@ -180,7 +180,7 @@ TEST(process, forks_with_a_handler_that_waits_for_a_call) {
     pthread_atfork([] { camera.lock(); }, [] { camera.unlock(); }, [] { camera.unlock(); });
     void* const library = dlopen(LIBLX, RTLD_NOW);
     any_host host(silent, operations_of(library));
-    const night_call call = small_burst_for(targets[0]);
+    const ull_call call = small_burst_for(targets[0]);
     host.make_instance(targets[0], call);
     const std::jthread composing([&] {
       for (;; usleep(1000)) {
@@ -222,7 +222,7 @@ struct lasting_host : any_host {
     if (outputs_of(call) != first) std::_Exit(1);
   }
 
-  const night_call call;
+  const ull_call call;
   outputs first = {call.output, call.output_pv};
 };
 lasting_host* host;
@@ -274,7 +274,7 @@ void forks_during_the_first_composition(target where) {
 #if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
   return;  // a child may wait for a sanitizer's heap
 #endif
-  const night_call call = small_burst_for(where);
+  const ull_call call = small_burst_for(where);
   any_host of_the_children(silent);
   of_the_children.make_instance(where, call);
   std::optional<any_host> first;

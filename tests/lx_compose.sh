@@ -156,7 +156,7 @@ for target in 0 4; do
 done
 
 # A dark burst in both versions: the gain counts, and frames beyond the limit are not even read.
-"$draw" night 384 0.jpg 1.jpg 2.jpg
+"$draw" burst 384 0.jpg 1.jpg 2.jpg
 for target in 0 6; do
   expect 0 "384 x 288, $composed" '' ull 0.jpg 1.jpg 2.jpg --target $target -o out/o.jpg
   mv out/o.jpg ull.jpg

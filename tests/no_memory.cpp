@@ -26,11 +26,11 @@ bool is_whole(const picture& image, const picture& composed, const picture& plai
 
 class no_memory : public testing::TestWithParam<std::tuple<target, failing_allocation::kind>> {
  protected:
-  void expect_a_true_status(qz_lx_err status, const night_call& call) const;
+  void expect_a_true_status(qz_lx_err status, const ull_call& call) const;
 
   const target where = std::get<0>(GetParam());
   const failing_allocation::kind failing = std::get<1>(GetParam());
-  const night_call drawn = small_burst_for(where);
+  const ull_call drawn = small_burst_for(where);
   const outputs whole = outputs_of(where, drawn);
 };
 INSTANTIATE_TEST_SUITE_P(, no_memory,
@@ -41,7 +41,7 @@ INSTANTIATE_TEST_SUITE_P(, no_memory,
 INSTANTIATE_TEST_SUITE_P(kit, no_memory,
                          testing::Values(std::tuple(targets[0], failing_allocation::of_the_kit)));
 
-void no_memory::expect_a_true_status(qz_lx_err status, const night_call& call) const {
+void no_memory::expect_a_true_status(qz_lx_err status, const ull_call& call) const {
   const picture& plain = drawn.inputs[where.is_hdr];
   const picture& plain_pv = drawn.input_pvs[where.is_hdr];
   if (status == QZ_LX_ERR_NONE) {
@@ -72,7 +72,7 @@ TEST_P(no_memory, leaves_a_true_status_and_a_library_that_works) {
     const qz_lx_err made = host.make_instance(where, drawn);
     ASSERT_EQ(made == QZ_LX_ERR_NONE, host.has_instance());
     if (host.has_instance()) {
-      night_call call = drawn;
+      ull_call call = drawn;
       const qz_lx_err status = host.compose(call);
       expect_a_true_status(status, call);
       if (failing == failing_allocation::of_the_kit) {

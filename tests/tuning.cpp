@@ -128,7 +128,7 @@ TEST_P(tuned_target, heeds_each_byte_of_its_record) {
                         : where.id == QZ_LX_TARGET_V2_REF
                             ? payload{255, 0, 0, 144, 60, 60, 26, 0, 0, 0}
                             : payload{255, 0, 0, 144, 60, 60, 162, 0, 0, 26};
-  const night_call drawn = small_burst_for(where);
+  const ull_call drawn = small_burst_for(where);
   any_host host;
   const auto tuned = [&](const payload& bytes) {
     const tuning_blob blob(where.is_hdr ? 708 : 707, bytes);

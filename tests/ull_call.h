@@ -20,8 +20,8 @@ struct ull_arguments {
 };
 
 // Its pictures. Post-views have a quarter of the sides.
-struct night_call {
-  explicit night_call(const std::vector<scene::shot>& shots, int stride = 0)
+struct ull_call {
+  explicit ull_call(const std::vector<scene::shot>& shots, int stride = 0)
       : output(shots[0].width, shots[0].height),
         output_pv(std::max(output.width / 8 * 2, 2), std::max(output.height / 8 * 2, 2)) {
     for (const scene::shot& shot : shots) {
@@ -51,7 +51,7 @@ struct night_call {
 // A context, and an instance for the frames of a call.
 class ull_host {
  public:
-  ull_host(const qz_lx_log_env& log, const night_call& call, int target,
+  ull_host(const qz_lx_log_env& log, const ull_call& call, int target,
            const qz_lx_binary_data* tuning = nullptr) {
     qz_lx_init(&context, nullptr, &log, nullptr);
     qz_lx_ull_init(&handle, context, call.output.width, call.output.height, tuning, target);

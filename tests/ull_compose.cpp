@@ -10,19 +10,19 @@ constexpr int version_1 = QZ_LX_TARGET_HOST, version_2 = QZ_LX_TARGET_V2_REF;
 
 class ull_compose : public configured {
  protected:
-  static void compose(night_call call, int target) {
+  static void compose(ull_call call, int target) {
     EXPECT_EQ(call.compose(ull_host(host_log, call, target).handle), QZ_LX_ERR_NONE);
   }
 
-  const night_call drawn{scene::night(160, 120, 2)};
+  const ull_call drawn{scene::dark_burst(160, 120, 2)};
 };
 
 TEST_F(ull_compose, gives_the_same_bytes_for_any_workers_and_on_every_call) {
-  const night_call large(scene::night(1080, 528, 3));
+  const ull_call large(scene::dark_burst(1080, 528, 3));
   for (const int target : {version_1, version_2}) {
     const ull_host host(host_log, large, target);
     is_the_same_for_any_workers([&] {
-      night_call call = large;
+      ull_call call = large;
       EXPECT_EQ(call.compose(host.handle), QZ_LX_ERR_NONE);
       return std::pair(call.output, call.output_pv);
     });
@@ -30,7 +30,7 @@ TEST_F(ull_compose, gives_the_same_bytes_for_any_workers_and_on_every_call) {
 }
 
 TEST_F(ull_compose, halves_the_noise_by_the_merge_alone) {
-  const night_call call(scene::night(640, 480, 6));
+  const ull_call call(scene::dark_burst(640, 480, 6));
   const scene::area flat = scene::landmarks_of(640, 480).flat;
   for (const auto& [target, name] : {std::pair{version_1, "MFNR"}, {version_2, "WFB_OUT"}}) {
     const files dumped = files_dumped_by(0x8000, [&, target = target] { compose(call, target); });
@@ -99,7 +99,7 @@ TEST(ull_config, follows_the_tuning_and_the_gain) {
 }
 
 TEST(ull_post_step, runs_in_every_mode) {
-  picture noisy = scene::draw(scene::night(320, 240, 1)[0]);
+  picture noisy = scene::draw(scene::dark_burst(320, 240, 1)[0]);
   std::fill(noisy.chroma(0), noisy.chroma(120), 128);
   const scene::area flat = scene::landmarks_of(320, 240).flat;
   const auto after = [&](int mode) {

@@ -166,7 +166,7 @@ TEST(hdr_on_the_unit, needs_a_unit_a_context_and_memory) {
 
 // ULL ---------------------------------------------------------------------------------------------
 
-picture on_the_unit(night_call call, fake_unit& unit) {
+picture on_the_unit(ull_call call, fake_unit& unit) {
   unit_host host(unit);
   EXPECT_EQ(ops.load_extensions(host.context), QZ_LX_ERR_NONE);
   EXPECT_EQ(host.make_ull(call.output), QZ_LX_ERR_NONE);
@@ -174,22 +174,22 @@ picture on_the_unit(night_call call, fake_unit& unit) {
   return call.output;
 }
 
-picture on_the_unit(const night_call& call) {
+picture on_the_unit(const ull_call& call) {
   fake_unit unit;
   return on_the_unit(call, unit);
 }
 
 TEST(ull_on_the_unit, registers_denoises_and_brightens) {
-  std::vector shots = scene::night(800, 600, 5);
+  std::vector shots = scene::dark_burst(800, 600, 5);
   const auto [window, dark_corner, edge, flat] = scene::landmarks_of(800, 600);
-  const night_call call(shots, 811);
+  const ull_call call(shots, 811);
   fake_unit unit(77, 1);
   const picture result = on_the_unit(call, unit);
   EXPECT_EQ(unit.opened,
             (lines{"warping_v2_em_rhm21_7730a2", "mfnr_em_rhm21_7730a2", "sce_em_rhm21_7730a2"}));
 
   // Against the first frame, merged with itself and so as noisy as it was.
-  night_call alone({shots[0], shots[0]}, 811);
+  ull_call alone({shots[0], shots[0]}, 811);
   alone.ignored = {0, 0};
   const picture single = on_the_unit(alone);
   EXPECT_LT(noise(result, flat), 0.7 * noise(single, flat));
@@ -201,12 +201,12 @@ TEST(ull_on_the_unit, registers_denoises_and_brightens) {
 
   // A scene that is dark all over is lifted further.
   for (scene::shot& shot : shots) shot.ev -= 3;
-  const night_call dark({shots[1], shots[2]});
+  const ull_call dark({shots[1], shots[2]});
   EXPECT_GT(brightness(on_the_unit(dark), flat), 2.7 * brightness(dark.inputs[0], flat));
 }
 
 TEST(ull_on_the_unit, serves_threads_that_share_a_context) {
-  night_call drawn(scene::night(200, 120, 2));
+  ull_call drawn(scene::dark_burst(200, 120, 2));
   drawn.ignored = {0, 0};
   const picture alone = on_the_unit(drawn);
   fake_unit unit;
@@ -219,7 +219,7 @@ TEST(ull_on_the_unit, serves_threads_that_share_a_context) {
   }
   const auto serve = [&](qz_lx_ull_handle* handle) {
     for (int i = 0; i < 4; i++) {
-      night_call call = drawn;
+      ull_call call = drawn;
       EXPECT_EQ(call.compose(handle), QZ_LX_ERR_NONE);
       EXPECT_TRUE(call.output == alone);
     }
@@ -232,25 +232,25 @@ TEST(ull_on_the_unit, serves_threads_that_share_a_context) {
 
 TEST(ull_on_the_unit, undoes_a_turn_of_the_camera) {
   for (const auto& [width, height] : {std::pair{640, 480}, {480, 640}}) {
-    scene::shot shot = scene::night(width, height, 1)[0];
+    scene::shot shot = scene::dark_burst(width, height, 1)[0];
     shot.noise = {};
     std::vector shots(3, shot);
-    const picture still = on_the_unit(night_call(shots));
+    const picture still = on_the_unit(ull_call(shots));
     shots[1].motion = scene::motion_of({.turn = 1.5}, width, height);
     shots[2].motion = scene::motion_of({.turn = -1.5}, width, height);
-    const picture turned = on_the_unit(night_call(shots));
+    const picture turned = on_the_unit(ull_call(shots));
     EXPECT_LT(mean_difference(turned, still, all_of(still)), 2);
     EXPECT_FALSE(turned == still) << "it has merged nothing";
   }
 }
 
 TEST(ull_on_the_unit, lets_the_first_frame_stand_in_for_one_that_it_cannot_use) {
-  std::vector shots = scene::night(640, 160, 3);
-  const picture of_all = on_the_unit(night_call(shots));
+  std::vector shots = scene::dark_burst(640, 160, 3);
+  const picture of_all = on_the_unit(ull_call(shots));
   shake(shots[1]);
-  const picture of_two = on_the_unit(night_call(shots));
+  const picture of_two = on_the_unit(ull_call(shots));
   shots[1].noise.seed++;
-  EXPECT_TRUE(of_two == on_the_unit(night_call(shots)));
+  EXPECT_TRUE(of_two == on_the_unit(ull_call(shots)));
   EXPECT_FALSE(of_two == of_all);
   EXPECT_GT(correlation(of_two, of_all, all_of(of_all)), 0.99);
 }
@@ -259,7 +259,7 @@ TEST(ull_on_the_unit, makes_whole_pictures_of_small_frames_and_of_any_that_are_l
   const std::pair<int, std::vector<int32_t>> cases[] = {
       {1, {}}, {2, {}}, {3, {0, 0, 0}}, {3, {1, 0, 0}}, {3, {0, 1, 1}}, {2, {1, 1}}};
   for (const auto& [count, ignored] : cases) {
-    night_call call(std::vector(count, scene::night(64, 48, 1)[0]), 70);
+    ull_call call(std::vector(count, scene::dark_burst(64, 48, 1)[0]), 70);
     call.ignored = ignored;
     fake_unit unit;
     EXPECT_GT(correlation(on_the_unit(call, unit), call.inputs[0], all_of(call.output)), 0.9);
@@ -269,12 +269,12 @@ TEST(ull_on_the_unit, makes_whole_pictures_of_small_frames_and_of_any_that_are_l
 }
 
 TEST_P(faulty_unit, ull_tells_whichever_call_fails_and_then_composes_again) {
-  const night_call drawn(scene::night(520, 96, 2));
+  const ull_call drawn(scene::dark_burst(520, 96, 2));
   std::optional<picture> whole;
   with_every_fault([&](fake_unit& unit) {
     unit_host host(unit);
     qz_lx_err status;
-    night_call call = drawn;
+    ull_call call = drawn;
     const auto compose = [&] { status = (call = drawn).compose(host.ull); };
 
     // What is not loaded or mapped is missed only when it is needed.
@@ -325,7 +325,7 @@ TEST(ull_on_the_unit, keeps_no_extensions_after_it_had_no_memory_for_them) {
 }
 
 TEST(ull_on_the_unit, needs_a_unit_its_extensions_and_frames_of_its_size) {
-  night_call call(scene::night(64, 48, 2)), other(scene::night(66, 48, 2));
+  ull_call call(scene::dark_burst(64, 48, 2)), other(scene::dark_burst(66, 48, 2));
   {
     const ull_host host(host_log, call, QZ_LX_TARGET_QVE);
     EXPECT_EQ(call.compose(host.handle), QZ_LX_ERR_BAD_ARGUMENT);
