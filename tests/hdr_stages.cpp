@@ -264,11 +264,13 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
   }
 }
 
-void paint(const test_frame& frame, int y, int u, int v) {
-  fill_plane(planes_of(frame).y, y);
-  fill_plane(planes_of(frame).u, u);
-  fill_plane(planes_of(frame).v, v);
+void paint(yuv_planes<uint8_t> part, int y, int u, int v) {
+  fill_plane(part.y, y);
+  fill_plane(part.u, u);
+  fill_plane(part.v, v);
 }
+
+void paint(const test_frame& frame, int y, int u, int v) { paint(planes_of(frame), y, u, v); }
 
 // By candlelight blue is lost in the reference, and only in it: the brighter frame's is no ghost,
 // whether its table has its cliff above the reference's level or below.
@@ -489,13 +491,6 @@ TEST(hdr_stages, deghosting_leaves_no_dark_figure_before_a_window) {
   });
 }
 
-void fill(const test_frame& frame, ruk_rect part, int y, int u, int v) {
-  const yuv_planes<uint8_t> planes = planes_of(frame).region(part);
-  fill_plane(planes.y, y);
-  fill_plane(planes.u, u);
-  fill_plane(planes.v, v);
-}
-
 // In the reference a wall is white and a flower yellow, both from strong light. Where something
 // hides them in the dark frame, they get the colours that it shows beside it. But lamps of many
 // colours, which are white in the reference, too, have not moved.
@@ -509,19 +504,19 @@ TEST(hdr_stages, deghosting_knows_what_strong_light_has_paled) {
   const ruk_rect ground = {0, 320, 320, 160};
   generate_plane(luma_of(reference).region(ground), [](int x, int) { return x * 3 / 4; });
   generate_plane(luma_of(other).region(ground), [](int x, int) { return x * 3 / 8; });
-  fill(reference, flower, 233, 16, 144);  // R G B = 255 255 35
-  fill(other, flower, 150, 60, 160);      // 195 150 30
+  paint(planes_of(reference).region(flower), 233, 16, 144);  // R G B = 255 255 35
+  paint(planes_of(other).region(flower), 150, 60, 160);      // 195 150 30
   for (int i = 0; i < 16; i++) {
     const ruk_rect lamp = {lamps.x + i % 4 * 40, lamps.y + i / 4 * 40, 40, 40};
-    fill(other, lamp, 110, i % 2 == 0 ? 90 : 170, i / 4 % 2 == 0 ? 90 : 170);
+    paint(planes_of(other).region(lamp), 110, i % 2 == 0 ? 90 : 170, i / 4 % 2 == 0 ? 90 : 170);
   }
   rgb_histograms of_reference, of_other;
   qz_lx_calc_deghost_rgb_cdf_qz(reference, of_reference);
   qz_lx_calc_deghost_rgb_cdf_qz(other, of_other);
   const qz_lx_deghost_params params =
       qz_lx_init_deghost_params(default_config().deghost_configs[0], of_reference, of_other);
-  fill(other, {60, 60, 40, 40}, 60, 110, 220);  // a red coat, 189 0 28
-  fill(other, {60, 220, 40, 40}, 20, 128, 128);
+  paint(planes_of(other).region({60, 60, 40, 40}), 60, 110, 220);  // a red coat, 189 0 28
+  paint(planes_of(other).region({60, 220, 40, 40}), 20, 128, 128);
   with_both_builds([&] {
     const test_frame made = planar(roll, size);
     qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
