@@ -460,6 +460,13 @@ TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
   }
 }
 
+qz_lx_deghost_params dark_params(const test_frame& reference, const test_frame& other) {
+  rgb_histograms of_reference, of_other;
+  qz_lx_calc_deghost_rgb_cdf_qz(reference, of_reference);
+  qz_lx_calc_deghost_rgb_cdf_qz(other, of_other);
+  return qz_lx_init_deghost_params(default_config().deghost_configs[0], of_reference, of_other);
+}
+
 // Someone passes before a window, which is white in the reference. The gap becomes as light as the
 // view, but a bar of the window stays dark.
 TEST(hdr_stages, deghosting_leaves_no_dark_figure_before_a_window) {
@@ -477,11 +484,7 @@ TEST(hdr_stages, deghosting_leaves_no_dark_figure_before_a_window) {
   });
   fill_plane(luma_of(reference).region(bar), 60);
   fill_plane(luma_of(other).region(bar), 20);
-  rgb_histograms of_reference, of_other;
-  qz_lx_calc_deghost_rgb_cdf_qz(reference, of_reference);
-  qz_lx_calc_deghost_rgb_cdf_qz(other, of_other);
-  const qz_lx_deghost_params params =
-      qz_lx_init_deghost_params(default_config().deghost_configs[0], of_reference, of_other);
+  const qz_lx_deghost_params params = dark_params(reference, other);
   fill_plane(luma_of(other).region(figure), 5);
   with_both_builds([&] {
     const test_frame made = planar(roll, size);
@@ -510,11 +513,7 @@ TEST(hdr_stages, deghosting_knows_what_strong_light_has_paled) {
     const ruk_rect lamp = {lamps.x + i % 4 * 40, lamps.y + i / 4 * 40, 40, 40};
     paint(planes_of(other).region(lamp), 110, i % 2 == 0 ? 90 : 170, i / 4 % 2 == 0 ? 90 : 170);
   }
-  rgb_histograms of_reference, of_other;
-  qz_lx_calc_deghost_rgb_cdf_qz(reference, of_reference);
-  qz_lx_calc_deghost_rgb_cdf_qz(other, of_other);
-  const qz_lx_deghost_params params =
-      qz_lx_init_deghost_params(default_config().deghost_configs[0], of_reference, of_other);
+  const qz_lx_deghost_params params = dark_params(reference, other);
   paint(planes_of(other).region({60, 60, 40, 40}), 60, 110, 220);  // a red coat, 189 0 28
   paint(planes_of(other).region({60, 220, 40, 40}), 20, 128, 128);
   with_both_builds([&] {
@@ -530,6 +529,26 @@ TEST(hdr_stages, deghosting_knows_what_strong_light_has_paled) {
     expect_colour(80, 240, 150, 60, 160);
     expect_colour(180, 180, 110, 90, 90);
     expect_colour(260, 220, 110, 90, 170);
+  });
+}
+
+// A coat that hides much of a part of the snow must not pass for the usual colour of snow.
+TEST(hdr_stages, deghosting_learns_no_colour_from_a_ghost) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint(reference, 255, 128, 128);
+  paint(other, 140, 128, 128);
+  const ruk_rect ground = {0, 160, 320, 160};
+  generate_plane(luma_of(reference).region(ground), [](int x, int) { return x * 3 / 4; });
+  generate_plane(luma_of(other).region(ground), [](int x, int) { return x * 3 / 8; });
+  paint(planes_of(other).region({40, 40, 80, 80}), 60, 100, 180);  // R G B = 133 32 10
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  with_both_builds([&] {
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    EXPECT_NEAR(luma_of(made)[80][80], 140, 8);
+    EXPECT_NEAR(planes_of(made).v[40][40], 128, 8);
   });
 }
 

@@ -8,8 +8,8 @@
 #include <cstring>
 #include <mutex>
 #include <numeric>
-#include <optional>
 
+#include "base/owned.h"
 #include "base/status.h"
 #include "hdr/deghost_loops.h"
 #include "hdr/usual_colours.h"
@@ -152,7 +152,7 @@ void settle_doubts(const frame_pair& frames, const usual_colours& usual,
     for (int c = 0; c < 3; c++) distance = std::max(distance, std::abs(shown[c] - usually[c]));
     return distance > 20 + 2 * usually[3];  // less takes lamps and windows for motion
   };
-  parallel_bands(raw.reliability.size(), [&](int first, int last) {
+  parallel_bands(raw.reliability.size(), heavy_work, [&](int first, int last) {
     for (int y = first; y < last; y++) {
       uint8_t* const row = raw.reliability[y];
       uint8_t* const end = row + raw.reliability.width;
@@ -238,16 +238,17 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
   const frame_pair frames = {reference, other};
   constexpr char failed[] = "Error in deghosting roi processing";
   LX_CHECK(map_ghosts(frames, params, raw), rukStsErr, QZ_LX_DEGHOST, failed);
-  std::optional<usual_colours> usual;
+  std::unique_ptr<usual_colours> usual;  // too large for the stack of some hosts' threads
   if (is_dark) {
-    usual.emplace(frames, raw, params.luts);
+    usual = new_record<usual_colours>();
+    LX_CHECK(usual && usual->learn(frames, raw, params.luts), rukStsNoMemErr, QZ_LX_DEGHOST,
+             "Out of memory!");
     if (params.reliability_map) settle_doubts(frames, *usual, raw);
   }
   for (const plane<uint8_t> made : {raw.luma, raw.chroma, raw.reliability, raw.shown}) {
     LX_CHECK_KIT(repeat_edges(made), QZ_LX_DEGHOST);
   }
-  LX_CHECK(replace_ghosts(frames, params, usual ? &*usual : nullptr, raw, dst), rukStsErr,
-           QZ_LX_DEGHOST, failed);
+  LX_CHECK(replace_ghosts(frames, params, usual.get(), raw, dst), rukStsErr, QZ_LX_DEGHOST, failed);
   copy_odd_edges(other.y, dst.y);
 
   qz_lx_log_pgm_frame_8u_p1(3, dst.y, "deghosted_y");

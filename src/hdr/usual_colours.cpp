@@ -1,5 +1,6 @@
 #include "hdr/usual_colours.h"
 
+#include "base/owned.h"
 #include "hdr/block_colour.h"
 #include "platform/parallel.h"
 
@@ -16,6 +17,37 @@ struct between {
 
   int first;
   float shares[2];
+};
+
+using colour = usual_colours::colour;
+
+float highest_of(colour levels) { return std::max({levels[0], levels[1], levels[2]}); }
+
+// Of the levels of blocks. In floats, the spread of one plain colour would come out as several
+// levels.
+struct sums {
+  typedef double exact __attribute__((vector_size(32)));  // R, G, B, and 1
+
+  exact levels, squares;
+
+  void add(const sums& other, double weight) {
+    levels += weight * other.levels;
+    squares += weight * other.squares;
+  }
+
+  void add(colour shown, double weight) {
+    shown[3] = 1;
+    const exact same = __builtin_convertvector(shown, exact);
+    add({same, same * same}, weight);
+  }
+
+  // The fourth lane has the spread of the others.
+  colour mean() const {
+    const exact mean = levels / levels[3], variance = squares / levels[3] - mean * mean;
+    colour result = __builtin_convertvector(mean, colour);
+    result[3] = float(std::sqrt(std::max(variance[0] + variance[1] + variance[2], 0.0)));
+    return result;
+  }
 };
 
 }  // namespace
@@ -45,43 +77,38 @@ void usual_colours::around(colour seen, const Step& step) {
   }
 }
 
-usual_colours::usual_colours(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
-                             const uint8_t (&tables)[3][256])
-    : parts_across(float(parts) / float(frames.reference.u.width)),
-      parts_down(float(parts) / float(frames.reference.u.height)) {
-  struct sums {
-    colour levels, squares;  // and of 1 in the last lane
-
-    void add(const sums& other, float weight) {
-      levels += weight * other.levels;
-      squares += weight * other.squares;
-    }
-  };
-  const auto one = [](colour levels) {
-    levels[3] = 1;
-    return sums{levels, levels * levels};
-  };
-  sums learned[parts * parts][colours] = {};
+bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
+                          const uint8_t (&tables)[3][256]) {
+  const auto learned = new_array<sums[colours]>(parts * parts);
+  if (!learned) return false;
+  std::fill_n(learned[0], parts * parts * colours, sums{});
   const ruk_size size = frames.reference.u.size();
+  parts_across = float(parts) / float(size.width);
+  parts_down = float(parts) / float(size.height);
+
   const auto is_still = [&](int x, int y) {
     x = std::clamp(x, 0, size.width - 1);
     y = std::clamp(y, 0, size.height - 1);
     return ghosts.luma[y][x] == 0 && ghosts.chroma[y][x] == 0;
   };
-  // What moves is seldom found as a whole. So what lies near a ghost counts little.
+  // What moves is seldom found as a whole. So what lies near a ghost counts little, and so does
+  // what is in doubt, unless it is brighter than white, as a lamp.
   const int near = std::max(size.width, size.height) / 24;
-  const auto weight_of = [&](int x, int y) {
-    if (!is_still(x, y)) return 0.0f;
+  const float white = std::max({tables[0][255], tables[1][255], tables[2][255]});
+  const auto weight_of = [&](int x, int y, colour shown) {
+    constexpr float little = 0.05f;
     const bool lies_apart = is_still(x - near, y) && is_still(x + near, y) &&
                             is_still(x, y - near) && is_still(x, y + near);
-    return lies_apart ? 1 : 0.05f;
+    if (!lies_apart) return little;
+    if (!ghosts.reliability.data || ghosts.reliability[y][x] != in_doubt) return 1.0f;
+    return std::clamp(2 * (highest_of(shown) - white) / (256 - white), little, 1.0f);
   };
-  const auto learn = [&](int part, int x, int y) {
-    const float weight = weight_of(x, y);
-    if (weight == 0) return;
+  const auto learn_block = [&](int part, int x, int y) {
+    if (!is_still(x, y)) return;
     const colour seen = colour_of(frames.reference, x, y);
-    if (std::max({seen[0], seen[1], seen[2]}) < nearly_full) return;
-    const sums shown = one(colour_of(frames.other, x, y));
+    if (highest_of(seen) < nearly_full) return;
+    const colour shown = colour_of(frames.other, x, y);
+    const float weight = weight_of(x, y, shown);
     around(seen, [&](int node, float share) { learned[part][node].add(shown, weight * share); });
   };
   const int stride = std::max({1, size.width / 256, size.height / 256});
@@ -90,31 +117,32 @@ usual_colours::usual_colours(const frame_pair& frames, const ghost_maps<uint8_t>
     for (int y = size.height * row / parts; y < size.height * (row + 1) / parts; y += stride) {
       for (int x = size.width * column / parts; x < size.width * (column + 1) / parts;
            x += stride) {
-        learn(part, x, y);
+        learn_block(part, x, y);
       }
     }
   });
 
-  // Where a part has none of a colour, the whole frame speaks for it, and last the tables.
-  constexpr float little = 1e-3f;
+  // Where a part has none of a colour, its neighbours speak for it, then the rest of the frame, and
+  // last the tables.
+  constexpr double by_distance[parts] = {1, 2e-3, 1e-4, 5e-6};
   const auto matched = [&](int channel, int node) {
     return float(tables[channel][int(255 * std::pow(float(node) / (nodes - 1), 1 / 6.0f))]);
   };
   for (int i = 0; i < colours; i++) {
-    sums others = {};
     const colour by_tables = {matched(0, i / (nodes * nodes)), matched(1, i / nodes % nodes),
                               matched(2, i % nodes)};
-    others.add(one(by_tables), little * little);
-    for (const auto& part : learned) others.add(part[i], little);
     for (int part = 0; part < parts * parts; part++) {
-      sums& all = learned[part][i];
-      all.add(others, 1);
-      const colour mean = all.levels / all.levels[3];
-      const colour variance = all.squares / all.levels[3] - mean * mean;
-      grids[i][part] = mean;
-      grids[i][part][3] = std::sqrt(std::max(variance[0] + variance[1] + variance[2], 0.0f));
+      sums all = {};
+      all.add(by_tables, 1e-9);
+      for (int other = 0; other < parts * parts; other++) {
+        const int across = std::abs(other % parts - part % parts);
+        const int down = std::abs(other / parts - part / parts);
+        all.add(learned[other][i], by_distance[std::max(across, down)]);
+      }
+      grids[i][part] = all.mean();
     }
   }
+  return true;
 }
 
 usual_colours::colour usual_colours::at(int x, int y, colour seen) const {

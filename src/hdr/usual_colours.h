@@ -11,9 +11,9 @@
 class usual_colours {
  public:
   // Learns from what stands still. Where nothing that does has a colour, the tables of levels speak
-  // for it.
-  usual_colours(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
-                const uint8_t (&tables)[3][256]);
+  // for it. False without memory.
+  bool learn(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
+             const uint8_t (&tables)[3][256]);
 
   typedef float colour __attribute__((vector_size(16)));  // R, G, B
 
