@@ -552,6 +552,54 @@ TEST(hdr_stages, deghosting_learns_no_colour_from_a_ghost) {
   });
 }
 
+// Who steps from before a wall to before a window, or back, takes the levels of what he hides.
+TEST(hdr_stages, deghosting_knows_how_the_levels_match_that_stand_still) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  constexpr int wall = 20, someone = 60, window = 100;  // in the dark frame, and twice that before
+  const auto paint_scene = [&](const test_frame& frame, int left, int exposure) {
+    paint(frame, 0, 128, 128);
+    generate_plane(luma_of(frame), [=](int x, int y) {
+      if (y >= 280) return x * 3 / 8 * exposure;
+      return exposure * (x >= left && x < left + 120 ? someone : x < 160 ? wall : window);
+    });
+  };
+  for (const auto& [before, after] : {std::pair(20, 180), {180, 20}}) {
+    const test_frame reference = planar(roll, size), other = planar(roll, size);
+    paint_scene(other, before, 1);
+    paint_scene(reference, after, 2);
+    const qz_lx_deghost_params params = dark_params(reference, other);
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    EXPECT_NEAR(luma_of(made)[100][before + 60], before < 160 ? wall : window, 8) << before;
+    EXPECT_NEAR(luma_of(made)[100][after + 60], someone, 8) << before;
+    EXPECT_NEAR(luma_of(made)[100][4], wall, 8) << before;
+    EXPECT_NEAR(luma_of(made)[100][315], window, 8) << before;
+  }
+}
+
+// Nothing else is as dark as what moved, or as warm as what it hid.
+TEST(hdr_stages, deghosting_leaves_nothing_of_dark_clothes) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint(reference, 140, 128, 128);
+  paint(other, 75, 128, 128);
+  const ruk_rect lit = {160, 0, 160, 320};
+  paint(planes_of(reference).region(lit), 255, 128, 128);
+  paint(planes_of(other).region(lit), 140, 90, 150);  // R G B = 171 137 73
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  for (const int x : {60, 220}) paint(planes_of(other).region({x, 100, 40, 120}), 0, 128, 128);
+  with_both_builds([&] {
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    EXPECT_NEAR(luma_of(made)[160][80], 75, 4);
+    EXPECT_NEAR(luma_of(made)[160][240], 140, 8);
+    EXPECT_NEAR(planes_of(made).u[80][120], 90, 4);
+    EXPECT_NEAR(planes_of(made).v[80][120], 150, 4);
+  });
+}
+
 // Luma --------------------------------------------------------------------------------------------
 
 int expanded(const image& coarse, int x, int y) {

@@ -12,6 +12,7 @@
 #include "base/owned.h"
 #include "base/status.h"
 #include "hdr/deghost_loops.h"
+#include "hdr/level_curves.h"
 #include "hdr/usual_colours.h"
 #include "kit/core/move.h"
 #include "util/color_planes.h"
@@ -45,7 +46,9 @@ bool deghost_roi_vec(ruk_size map, int band_height, const Make& make, const Body
 // for the 2 a level that the ramps allow for. Hardly anything else may be as bright as a sky. Then
 // a table leaps there from one thing to another, and may be wrong by all of that.
 int doubt_about(const uint8_t (&table)[256], int level, int few) {
-  const int below = table[level] - table[std::max(level - few, 0)];
+  const int darker = std::max(level - few, 0);
+  const bool is_empty = darker > 0 && table[darker] == 0;  // nothing else is that dark
+  const int below = is_empty ? 0 : table[level] - table[darker];
   const int above = table[std::min(level + few, 255)] - table[level];
   const int leap = std::max(below, above), doubt = std::max(leap - 2 * few, 0);
   return level < 128 ? doubt : std::min(2 * doubt, leap);
@@ -227,7 +230,7 @@ void copy_odd_edges(plane<const uint8_t> src, plane<uint8_t> dst) {
 }  // namespace
 
 ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<const uint8_t> other,
-                              yuv_planes<uint8_t> dst, const qz_lx_deghost_params& params) {
+                              yuv_planes<uint8_t> dst, qz_lx_deghost_params params) {
   const plane_stack<uint8_t, 4> maps({dst.u.width + 2 * border, dst.u.height + 2 * border});
   LX_CHECK(maps, rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
   const auto map = [&](int i) { return qz_lx_roi_shrink(maps[i], border); };
@@ -236,6 +239,7 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
                                    params.reliability_map ? map(2) : plane<uint8_t>{},
                                    is_dark ? map(3) : plane<uint8_t>{}};
   const frame_pair frames = {reference, other};
+  if (is_dark) keep_near_curves(frames, params);
   constexpr char failed[] = "Error in deghosting roi processing";
   LX_CHECK(map_ghosts(frames, params, raw), rukStsErr, QZ_LX_DEGHOST, failed);
   std::unique_ptr<usual_colours> usual;  // too large for the stack of some hosts' threads

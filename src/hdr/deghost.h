@@ -8,4 +8,4 @@
 // explains, with soft edges, the reference at that exposure. All three are 4:2:0 pictures of one
 // size, at least 2 x 2, and `dst` lies apart from the other two.
 ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<const uint8_t> other,
-                              yuv_planes<uint8_t> dst, const qz_lx_deghost_params& params);
+                              yuv_planes<uint8_t> dst, qz_lx_deghost_params params);

@@ -203,14 +203,18 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
       const words moved = max(luma - of_parity(luma_noise[g], 0), all(0));
       const bytes least = min(min(r, g), b);
       const words colour = of_parity(colour_noise[least], 0);
-      store_words(raw.luma[row], at, on_ramp(moved, params.luma_ramp));
+      const words luma_ghosts = on_ramp(moved, params.luma_ramp);
+      store_words(raw.luma[row], at, luma_ghosts);
       // Where lumas agree, a colour that the reference may have lost proves nothing.
-      store_words(raw.chroma[row], at,
-                  on_ramp(chroma - max(colour - moved, all(0)), params.chroma_ramp));
+      words chroma_ghosts = on_ramp(chroma - max(colour - moved, all(0)), params.chroma_ramp);
       if (raw.shown.data) {
         const bytes second = max(min(r, g), min(max(r, g), b));
-        store_words(raw.shown[row], at, (of_parity(second, 0) < nearly_full) & 255);
+        const words is_shown = of_parity(second, 0) < nearly_full;
+        store_words(raw.shown[row], at, is_shown & 255);
+        // What fills a ghost there is more than the table's grey, so its colour goes with its luma.
+        chroma_ghosts = max(chroma_ghosts, luma_ghosts & ~is_shown);
       }
+      store_words(raw.chroma[row], at, chroma_ghosts);
       if (raw.reliability.data) {
         store_words(raw.reliability[row], at,
                     found.reliable ? all(255) : found.doubtful & in_doubt);
