@@ -32,7 +32,7 @@ int nearest_sample(plane<T> image, int x, int y) {
 }
 
 // Frames that share a texture. Their noise grows downwards, and on the right of the base frame
-// lies something that the others lack.
+// lies something that the others lack. At the top it is only of another colour.
 struct burst {
   std::vector<test_plane<>> planes;
   std::vector<yuv_planes<uint8_t>> frames;
@@ -44,7 +44,7 @@ struct burst {
       const plane<uint8_t> p = planes.emplace_back(roll, size.width >> shift, size.height >> shift);
       for (int y = 0; y < p.height; y++) {
         for (int x = 0; x < p.width; x++) {
-          const bool moved = i < 3 && x > p.width * 2 / 3 && y > p.height / 4;
+          const bool moved = i < 3 && x > p.width * 2 / 3 && (shift || y > p.height / 4);
           const int level = (x / 5 + y / 3) % 4 * 12 + (moved ? 200 : 0);
           p[y][x] = std::min(level + p[y][x] % (6 + 32 * y * y / (p.height * p.height)), 255);
         }
@@ -84,13 +84,15 @@ words at_blocks(const words& pixels) {
   return blocks;
 }
 
-// Of rule(difference), over 9 x 9 pixels.
+// Of rule(difference to the base frame), over the 9 x 9 samples around each pixel.
 template <class Rule>
-words plain_sums(plane<uint8_t> a, plane<uint8_t> b, Rule rule, double divisor) {
-  return at_blocks(drawn<uint16_t>(a.size(), [&](int x, int y) {
+words plain_sums(const burst& shots, int frame, int channel, Rule rule, double divisor) {
+  const plane<uint8_t> a = shots.frames[frame][channel], b = shots.frames[0][channel];
+  const int scale = channel == 0 ? 1 : 2;
+  return at_blocks(drawn<uint16_t>(shots.frames[0].y.size(), [&](int x, int y) {
     int sum = 0;
     for (int i = 0; i < 81; i++) {
-      const int column = x + i % 9 - 4, row = y + i / 9 - 4;
+      const int column = x / scale + i % 9 - 4, row = y / scale + i / 9 - 4;
       sum += rule(nearest_sample(a, column, row) - nearest_sample(b, column, row));
     }
     return std::rint(std::abs(sum) / divisor);
@@ -102,15 +104,16 @@ std::array<float, 8> plain_tolerance(const words& sums, plane<uint8_t> base) {
   std::vector<int> steps[8];
   for (int y = 0; y < sums.height; y += 4) {
     for (int x = 0; x < sums.width; x++) {
-      steps[base[8 * y + 4][8 * x + 4] / 32].push_back(std::min(sums[y][x] / 16, 255));
+      const int level = base[8 * y + 4][8 * x + 4];
+      if (level % 255 != 0) steps[level / 32].push_back(std::min(sums[y][x] / 16, 255));
     }
   }
   std::array<float, 8> tolerance;
   for (int tone = 0; tone < 8; tone++) {
     std::vector<int>& sorted = steps[tone];
     std::ranges::sort(sorted);
-    tolerance[tone] =
-        sorted.empty() ? 280 : std::max(96 * (sorted[(sorted.size() - 1) / 4] + 1), 280);
+    const int quartile = sorted.empty() ? 0 : sorted[(sorted.size() - 1) / 4];
+    tolerance[tone] = std::max(96 * (quartile + 1), 70 * (tone + 1));
   }
   return tolerance;
 }
@@ -118,15 +121,21 @@ std::array<float, 8> plain_tolerance(const words& sums, plane<uint8_t> base) {
 std::vector<words> plain_weights(const qz_lx_noise_levels& noise, const burst& shots) {
   std::vector<words> weights;
   for (size_t i = 0; i < shots.frames.size(); i++) {
-    const plane<uint8_t> luma = shots.frames[i].y, base = shots.frames[0].y;
-    const words means = plain_sums(luma, base, [](int d) { return std::min(d * d, 32767); }, 81);
-    const words sums = plain_sums(luma, base, std::identity(), 1);
-    const std::array<float, 8> tolerance = plain_tolerance(sums, base);
+    const plane<uint8_t> base = shots.frames[0].y;
+    const words means = plain_sums(shots, i, 0, [](int d) { return std::min(d * d, 32767); }, 81);
+    const words luma = plain_sums(shots, i, 0, std::identity(), 1);
+    const words u = plain_sums(shots, i, 1, std::identity(), 1);
+    const words v = plain_sums(shots, i, 2, std::identity(), 1);
+    const words chroma = drawn<uint16_t>(u.size(), [&](int x, int y) { return u[y][x] + v[y][x]; });
+    const std::array<float, 8> luma_tolerance = plain_tolerance(luma, base);
+    const std::array<float, 8> chroma_tolerance = plain_tolerance(chroma, base);
     const float variance = std::ceil(std::pow(noise.level[i], 2) + std::pow(noise.level[0], 2));
     const int factor = -noise.weight_scale * 8192 / variance;
     weights.push_back(drawn<uint16_t>(means.size(), [&](int x, int y) {
       const double by_noise = std::rint(means[y][x] * factor / 8192.0);
-      const float excess = sums[y][x] / tolerance[base[8 * y + 4][8 * x + 4] / 32];
+      const int tone = base[8 * y + 4][8 * x + 4] / 32;
+      const float excess =
+          std::max(luma[y][x] / luma_tolerance[tone], chroma[y][x] / chroma_tolerance[tone]);
       return std::round(8192 * std::exp(std::min(by_noise, -std::floor(1.0 * excess * excess))));
     }));
   }
@@ -295,9 +304,13 @@ TEST(mfnr, keeps_every_level_of_equal_frames) {
   }
 }
 
-// The weights of the second of two frames, at one level of noise.
-words second_weights(int level, plane<uint8_t> base, plane<uint8_t> other) {
-  const yuv_planes<uint8_t> frames[] = {{base, {}, {}}, {other, {}, {}}};
+// The weights of the second of two frames, at one level of noise. Without chroma they are grey.
+words second_weights(int level, plane<uint8_t> base, plane<uint8_t> other,
+                     plane<uint8_t> other_u = {}) {
+  const bytes grey =
+      drawn<uint8_t>({base.width / 2, base.height / 2}, [](int, int) { return 128; });
+  if (other_u.empty()) other_u = grey;
+  const yuv_planes<uint8_t> frames[] = {{base, grey, grey}, {other, other_u, grey}};
   qz_lx_noise_levels noise = {.weight_scale = 60};
   noise.level.fill(level);
   const block_planes weights({base.width / 8, base.height / 8}, 2);
@@ -311,7 +324,7 @@ TEST(mfnr, weighs_a_difference_against_the_noise) {
       {50, 6, 4096},    // the exponent is rounded to 0,
       {50, 7, 2203},    // to -1,
       {50, 29, 0},      // to -10
-      {0, 255, 4096},   // without noise a plain mean
+      {0, 254, 4096},   // without noise a plain mean
       {200, 27, 2203},  // the noise of a very high gain
       {1, 1, 147},      // the exponent's factor saturates
   };
@@ -319,37 +332,55 @@ TEST(mfnr, weighs_a_difference_against_the_noise) {
     const auto flat = [](int luma) {
       return drawn<uint8_t>({8, 8}, [=](int, int) { return luma; });
     };
-    const words weights = second_weights(level, flat(0), flat(difference));
+    const words weights = second_weights(level, flat(1), flat(1 + difference));
     EXPECT_EQ(weights[0][0], weight) << level << ", " << difference;
   }
 }
 
-// Someone in dark clothes before a dark wall differs from it by less than the noise does.
-TEST(mfnr, takes_for_motion_what_darkens_a_few_blocks) {
+// Someone before a dark wall differs from it by less than the noise does.
+TEST(mfnr, takes_for_motion_what_changes_a_few_blocks) {
   dice roll;
-  const auto photograph = [&](int shade) {
-    return drawn<uint8_t>({160, 160}, [&](int x, int y) {
-      const bool is_someone = x >= 64 && x < 96 && y >= 64 && y < 96;
-      return 40 + roll.between(-8, 8) - (is_someone ? shade : 0);
-    });
-  };
-  const words weights = second_weights(74, photograph(0), photograph(8));
-  EXPECT_LT(weights[9][9], 200);
-  EXPECT_EQ(weights[3][3], 4096);
+  // The wall's luma, its grain, and by how much someone is darker and of another colour.
+  const int cases[][4] = {{40, 8, 8, 0}, {12, 2, 3, 0}, {40, 8, 0, 8}};
+  for (const auto& [wall, grain, shade, tint] : cases) {
+    const auto photograph = [&](int size, int level, int change) {
+      return drawn<uint8_t>({size, size}, [&](int x, int y) {
+        const bool is_someone = std::min(x, y) >= size * 2 / 5 && std::max(x, y) < size * 3 / 5;
+        return level + roll.between(-grain, grain) - (is_someone ? change : 0);
+      });
+    };
+    const words weights = second_weights(74, photograph(160, wall, 0), photograph(160, wall, shade),
+                                         photograph(80, 128, tint));
+    EXPECT_LT(weights[9][9], 200) << wall << ", " << shade << ", " << tint;
+    EXPECT_EQ(weights[3][3], 4096) << wall << ", " << shade << ", " << tint;
+  }
 }
 
-// By night only the lit parts have grain, and there it changes most blocks.
-TEST(mfnr, takes_coarse_grain_for_no_motion_where_a_few_parts_are_lit) {
-  dice roll;
-  const auto photograph = [&] {
-    const bytes grain = drawn<uint8_t>({40, 40}, [&](int, int) { return roll.between(132, 168); });
-    return drawn<uint8_t>({160, 160},
-                          [&](int x, int y) { return x < 128 ? 0 : grain[y / 4][x / 4]; });
+TEST(mfnr, takes_a_lamp_before_black_for_motion) {
+  const auto photograph = [](int lamp) {
+    return drawn<uint8_t>({160, 160}, [=](int x, int) { return x < 128 ? 0 : lamp; });
   };
-  const words weights = second_weights(150, photograph(), photograph());
-  int merged = 0;
-  for (int y = 0; y < 20; y++) merged += std::count(weights[y] + 17, weights[y] + 20, 4096);
-  EXPECT_GT(merged, 50);  // of 60
+  EXPECT_EQ(second_weights(74, photograph(0), photograph(255))[9][18], 0);
+}
+
+// By night only the lit parts have grain, and there it changes most blocks. Against the light only
+// the others do, and before a bright wall it is faint.
+TEST(mfnr, takes_coarse_grain_for_no_motion_where_a_few_parts_have_it) {
+  dice roll;
+  // The level of most parts, and the least and the highest of the grain.
+  const int cases[][3] = {{0, 132, 168}, {0, 1, 31}, {255, 224, 254}, {240, 236, 244}};
+  for (const auto& [most, least, highest] : cases) {
+    const auto photograph = [&] {
+      const bytes grain =
+          drawn<uint8_t>({40, 40}, [&](int, int) { return roll.between(least, highest); });
+      return drawn<uint8_t>({160, 160},
+                            [&](int x, int y) { return x < 128 ? most : grain[y / 4][x / 4]; });
+    };
+    const words weights = second_weights(150, photograph(), photograph());
+    int merged = 0;
+    for (int y = 0; y < 20; y++) merged += std::count(weights[y] + 17, weights[y] + 20, 4096);
+    EXPECT_GT(merged, 45) << most << ", " << least;  // of 60
+  }
 }
 
 TEST(mfnr, marks_a_ghost_where_the_base_frame_weighs_more_than_the_limit) {

@@ -1,4 +1,4 @@
-// The luma of a burst gives the weights and the ghost map, and these merge all three planes.
+// What the frames of a burst differ by gives the weights and the ghost map, and these merge them.
 #include "ull/mfnr.h"
 
 #include "ull/mfnr_core.h"

@@ -80,21 +80,18 @@ LX_INLINE void blend_row(const weighted_planes& planes, plane<uint8_t> dst, int 
   }
 }
 
-}  // namespace
+constexpr int side = 2 * difference_radius + 1;
 
-void compare_blocks(plane<const uint8_t> a, plane<const uint8_t> b, int y, const int32_t* centres,
-                    uint16_t* mean_squares, uint16_t* sums, int count, int32_t* column_squares,
-                    int16_t* column_sums) {
-  constexpr int side = 2 * difference_radius + 1;
+// Adds up a - b in each column of the rows around y, and its squares unless there is no room for
+// them. The sums leave room for the radius on both sides.
+LX_INLINE void sum_columns(plane<const uint8_t> a, plane<const uint8_t> b, int y, int32_t* squares,
+                           int16_t* differences) {
   const uint8_t *a_rows[side], *b_rows[side];
   for (int i = 0; i < side; i++) {
     const int row = clamp(y - difference_radius + i, 0, a.height - 1);
     a_rows[i] = a[row];
     b_rows[i] = b[row];
   }
-
-  int32_t* const squares = column_squares + difference_radius;
-  int16_t* const differences = column_sums + difference_radius;
 #pragma GCC ivdep
   for (ptrdiff_t x = 0; x < a.width; x++) {
     int32_t square = 0;
@@ -104,25 +101,45 @@ void compare_blocks(plane<const uint8_t> a, plane<const uint8_t> b, int y, const
       square += min<uint16_t>(difference * difference, INT16_MAX);
       sum += difference;
     }
-    squares[x] = square;
-    differences[x] = sum;
+    if (squares) squares[difference_radius + x] = square;
+    differences[difference_radius + x] = sum;
   }
-  const auto repeat_edges = [&](auto* row) {
-    fill_row(difference_radius, row - difference_radius, row[0]);
-    fill_row(difference_radius, row + a.width, row[a.width - 1]);
-  };
-  repeat_edges(squares);
-  repeat_edges(differences);
+}
 
-  for (int block = 0; block < count; block++) {
-    uint32_t square = side * side / 2;
-    int32_t sum = 0;
-    for (int i = centres[block]; i < centres[block] + side; i++) {
-      square += column_squares[i];
-      sum += column_sums[i];
-    }
-    mean_squares[block] = square / (side * side);
-    sums[block] = max(sum, -sum);
+// Replaces each column's sum, from the start of the room on, by that of the columns around it.
+template <class Sum>
+LX_INLINE void sum_across(Sum* sums, ptrdiff_t width) {
+  fill_row(difference_radius, sums, sums[difference_radius]);
+  fill_row(difference_radius, sums + difference_radius + width,
+           sums[difference_radius + width - 1]);
+  for (ptrdiff_t x = 0; x < width; x++) {
+    Sum sum = 0;
+    for (int i = 0; i < side; i++) sum += sums[x + i];
+    sums[x] = sum;
+  }
+}
+
+LX_INLINE int magnitude(int value) { return max(value, -value); }
+
+}  // namespace
+
+void compare_blocks(const yuv_planes<const uint8_t>& frame, const yuv_planes<const uint8_t>& base,
+                    int y, const int32_t* centres, int count, uint16_t* mean_squares,
+                    uint16_t* luma_sums, uint16_t* chroma_sums, int32_t* squares,
+                    int16_t* differences) {
+  sum_columns(frame.y, base.y, y, squares, differences);
+  sum_across(squares, base.y.width);
+  sum_across(differences, base.y.width);
+  for (int i = 0; i < count; i++) {
+    constexpr uint32_t area = side * side;
+    mean_squares[i] = (squares[centres[i]] + area / 2) / area;
+    luma_sums[i] = magnitude(differences[centres[i]]);
+    chroma_sums[i] = 0;
+  }
+  for (int channel = 1; channel <= 2; channel++) {
+    sum_columns(frame[channel], base[channel], y / 2, nullptr, differences);
+    sum_across(differences, base[channel].width);
+    for (int i = 0; i < count; i++) chroma_sums[i] += magnitude(differences[centres[i] / 2]);
   }
 }
 

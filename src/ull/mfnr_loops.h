@@ -5,13 +5,14 @@
 
 constexpr int difference_radius = 4;
 
-// For each of the columns `centres`, what the 9 x 9 pixels around it in row y differ by: the
-// rounded mean of (a - b)^2, where a square counts as at most 32767, and the sum of a - b, without
-// its sign. The planes' edges are repeated. The last two have room for a row and the radius on both
-// sides.
-PIXEL_LOOP(void, compare_blocks, plane<const uint8_t> a, plane<const uint8_t> b, int y,
-           const int32_t* centres, uint16_t* mean_squares, uint16_t* sums, int count,
-           int32_t* column_squares, int16_t* column_sums);
+// For each of the luma's columns `centres`, what the 9 x 9 samples around it in row y differ by:
+// the rounded mean of the squares in luma, where one counts as at most 32767, the sum in luma
+// without its sign, and those of the two chroma planes together. The planes' edges are repeated.
+// The last two have room for a row and the radius on both sides.
+PIXEL_LOOP(void, compare_blocks, const yuv_planes<const uint8_t>& frame,
+           const yuv_planes<const uint8_t>& base, int y, const int32_t* centres, int count,
+           uint16_t* mean_squares, uint16_t* luma_sums, uint16_t* chroma_sums, int32_t* squares,
+           int16_t* differences);
 
 // One plane of each frame, and its weights.
 struct weighted_planes {

@@ -37,74 +37,87 @@ int16_t exponent_factor(const qz_lx_noise_levels& levels, int frame) {
 // What a worker needs to compare a row of blocks.
 struct comparison_scratch {
   owned_array<int32_t> centres;
-  owned_array<int32_t> column_squares;
-  owned_array<int16_t> column_sums;
+  owned_array<int32_t> squares;
+  owned_array<int16_t> differences;
 
   comparison_scratch(int width, int blocks)
       : centres(new_array<int32_t>(blocks)),
-        column_squares(new_array<int32_t>(width + 2 * difference_radius)),
-        column_sums(new_array<int16_t>(width + 2 * difference_radius)) {
+        squares(new_array<int32_t>(width + 2 * difference_radius)),
+        differences(new_array<int16_t>(width + 2 * difference_radius)) {
     for (int i = 0; centres && i < blocks; i++) centres[i] = centre_of(i, width);
   }
 
-  explicit operator bool() const { return centres && column_squares && column_sums; }
+  explicit operator bool() const { return centres && squares && differences; }
 };
 
 constexpr int tones = 8;
 using tolerance = std::array<float, tones>;
 
-int tone_of(plane<const uint8_t> luma, int column, int row) {
+// What the blocks of each frame and of the base frame differ by in sum, and what they may.
+struct block_differences {
+  block_planes sums;
+  tolerance tolerated[mfnr_most_frames] = {};
+};
+
+// The pixel that tells a block's tone.
+uint8_t middle_of(plane<const uint8_t> luma, int column, int row) {
   constexpr int middle = mfnr_block_size / 2;
-  return luma[row * mfnr_block_size + middle][column * mfnr_block_size + middle] * tones / 256;
+  return luma[row * mfnr_block_size + middle][column * mfnr_block_size + middle];
 }
 
 // For each tone of the base frame, by how much the pixels of a block may differ in sum and still
 // show the same. Noise changes from pixel to pixel and hardly changes a sum. What moves does, even
-// if it is only a little darker or brighter than what lies behind. Coarse grain and a lamp that
-// flickers do, too, but they change most blocks of a tone: six times what a quarter of these stay
-// below is no motion.
+// if it is only a little darker or of another colour than what lies behind. Coarse grain and a lamp
+// that flickers do, too, but they change most blocks of a tone: six times what a quarter of these
+// stay below is no motion. Nor is 3% of the level. Black and white have no grain, and say nothing
+// about the rest.
 tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint16_t> sums) {
-  constexpr int step = 16;      // of the histograms
-  constexpr float least = 280;  // 3.5 levels for each of the 81 pixels
+  constexpr int step = 16;   // of the histograms
+  constexpr int least = 70;  // 3% of the darkest tone, for 81 pixels
   int32_t histograms[tones][256] = {};
   for (int row = 0; row < sums.height; row += 4) {  // a sample is enough
     for (int column = 0; column < sums.width; column++) {
-      histograms[tone_of(base, column, row)][std::min(sums[row][column] / step, 255)]++;
+      const int level = middle_of(base, column, row);
+      if (level == 0 || level == 255) continue;
+      histograms[level * tones / 256][std::min(sums[row][column] / step, 255)]++;
     }
   }
   tolerance tolerated;
   for (int tone = 0; tone < tones; tone++) {
     const auto& histogram = histograms[tone];
     const int total = std::accumulate(histogram, std::end(histogram), 0);
-    int quartile = 0;
-    for (int blocks = 0; 4 * blocks < total; quartile++) blocks += histogram[quartile];
-    tolerated[tone] = std::max<float>(6 * step * quartile, least);
+    int quartile = 1;
+    for (int blocks = histogram[0]; 4 * blocks < total; quartile++) blocks += histogram[quartile];
+    tolerated[tone] = std::max(6 * step * quartile, least * (tone + 1));
   }
   return tolerated;
 }
 
 // The kit's calls cannot fail: the row is not empty, and no total is below the base frame's weight.
-void calculate_weights_row(const qz_lx_noise_levels& levels, std::span<const tolerance> tolerated,
-                           plane<const uint8_t> base, const block_planes& sums,
+void calculate_weights_row(const qz_lx_noise_levels& levels, plane<const uint8_t> base,
+                           const block_differences& luma, const block_differences& chroma,
                            const block_planes& weights, int row) {
   const ruk_size size = {weights[0].width, 1};
   const int step = weights[0].step;
-  uint16_t* const totals = sums[0][row];  // free, as the base frame is not compared with itself
+  // Free, as the base frame is not compared with itself.
+  uint16_t* const totals = luma.sums[0][row];
   std::fill_n(weights[0][row], size.width, full_weight);
   std::fill_n(totals, size.width, full_weight);
 
-  for (int i = 1; i < std::ssize(tolerated); i++) {
+  for (int i = 1; i < weights.count(); i++) {
     int16_t* const values = reinterpret_cast<int16_t*>(weights[i][row]);
     (void)ruk_mul_c_16s_c1_sfs(values, step, exponent_factor(levels, i), values, step, size,
                                mfnr_weight_bits);
     for (int column = 0; column < size.width; column++) {
-      const float excess = sums[i][row][column] / tolerated[i][tone_of(base, column, row)];
-      values[column] = std::min<int>(values[column], -int(excess * excess));
+      const int tone = middle_of(base, column, row) * tones / 256;
+      const float excess = std::max(luma.sums[i][row][column] / luma.tolerated[i][tone],
+                                    chroma.sums[i][row][column] / chroma.tolerated[i][tone]);
+      values[column] = std::clamp<int>(-int(excess * excess), INT16_MIN, values[column]);
     }
     (void)ruk_exp_16s_c1_sfs(values, step, values, step, size, -mfnr_weight_bits);
     (void)ruk_add_16u_c1_sfs(totals, step, weights[i][row], step, totals, step, size, 0);
   }
-  for (int i = 0; i < std::ssize(tolerated); i++) {
+  for (int i = 0; i < weights.count(); i++) {
     uint16_t* const values = weights[i][row];
     (void)ruk_div_16u_c1_sfs(totals, step, values, step, values, step, size, -mfnr_weight_bits);
   }
@@ -118,23 +131,27 @@ qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
   const plane<const uint8_t> base = frames[0].y;
   const auto [columns, rows] = weights[0].size();
   const int count = frames.size();
-  const block_planes sums({columns, rows}, count);
+  block_differences luma = {block_planes({columns, rows}, count)};
+  block_differences chroma = {block_planes({columns, rows}, count)};
   const auto make_scratch = [&] { return comparison_scratch(base.width, columns); };
   const auto compare = [&](const comparison_scratch& scratch, int row) {
     for (int i = 1; i < count; i++) {
-      compare_blocks(frames[i].y, base, centre_of(row, base.height), scratch.centres.get(),
-                     weights[i][row], sums[i][row], columns, scratch.column_squares.get(),
-                     scratch.column_sums.get());
+      compare_blocks(frames[i], frames[0], centre_of(row, base.height), scratch.centres.get(),
+                     columns, weights[i][row], luma.sums[i][row], chroma.sums[i][row],
+                     scratch.squares.get(), scratch.differences.get());
     }
   };
-  if (!sums || !platform::all_or_none(rows, make_scratch, compare)) return QZ_LX_ALGO_NO_MEMORY;
+  if (!luma.sums || !chroma.sums || !platform::all_or_none(rows, make_scratch, compare)) {
+    return QZ_LX_ALGO_NO_MEMORY;
+  }
 
-  tolerance tolerated[mfnr_most_frames];
-  platform::parallel_each(count - 1,
-                          [&](int i) { tolerated[i + 1] = tolerated_sums(base, sums[i + 1]); });
-  platform::parallel_each(rows, [&](int row) {
-    calculate_weights_row(levels, {tolerated, frames.size()}, base, sums, weights, row);
+  platform::parallel_each(count - 1, [&](int i) {
+    for (block_differences* differences : {&luma, &chroma}) {
+      differences->tolerated[i + 1] = tolerated_sums(base, differences->sums[i + 1]);
+    }
   });
+  platform::parallel_each(
+      rows, [&](int row) { calculate_weights_row(levels, base, luma, chroma, weights, row); });
   return QZ_LX_ALGO_OK;
 }
 

@@ -10,10 +10,10 @@ constexpr int mfnr_weight_bits = 13;
 // A plane for each frame, with a value for each block.
 using block_planes = plane_stack<uint16_t>;
 
-// A frame's weight falls exponentially with what its luma and that of the first frame differ by:
-// with the mean square, measured against the noise of the two, or with the square of the mean,
-// measured against that of most blocks, whichever is worse. The weights of a block add up to 2^13,
-// but for their rounding.
+// A frame's weight falls exponentially with what it and the first frame differ by: with the mean
+// square in luma, measured against the noise of the two, or with the square of the mean in luma or
+// in chroma, measured against that of most blocks, whichever is worst. The weights of a block add
+// up to 2^13, but for their rounding.
 qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
                                     std::span<const yuv_planes<uint8_t>> frames,
                                     const block_planes& weights);
