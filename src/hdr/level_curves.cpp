@@ -39,11 +39,11 @@ std::array<int, steps> best_curve(const block_counts& counts) {
   float best[parts] = {};        // the score of the best curve to a part,
   uint8_t before[steps][parts];  // and the part from which it comes
   for (int i = 0; i < steps; i++) {
-    float score = 0;
+    float score = best[0];
     int from = 0;
     for (int part = 0; part < parts; part++) {
       score -= toll;
-      if (part == 0 || best[part] > score) {
+      if (best[part] > score) {
         score = best[part];
         from = part;
       }
@@ -60,7 +60,7 @@ std::array<int, steps> best_curve(const block_counts& counts) {
 void keep_near(const std::array<int, steps>& curve, level_table& table) {
   constexpr float tolerated = 6;
   for (int level = 0; level <= white_from; level++) {
-    const float place = std::max(float(level) / step - 0.5f, 0.0f);
+    const float place = std::max(float(level) / step - 0.5f, 0.0f);  // between middles of steps
     const int i = int(place);
     const float usual = std::lerp(shown_at(float(level), curve[i]),
                                   shown_at(float(level), curve[i + 1]), place - float(i));
