@@ -122,38 +122,32 @@ bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& g
     }
   });
 
-  // Where a part has none of a colour, its neighbours speak for it, then the rest of the frame, and
-  // last the tables.
-  constexpr double by_distance[parts] = {1, 2e-3, 1e-4, 5e-6};
   const auto matched = [&](int channel, int node) {
     return float(tables[channel][int(255 * std::pow(float(node) / (nodes - 1), 1 / 6.0f))]);
   };
   for (int i = 0; i < colours; i++) {
     const colour by_tables = {matched(0, i / (nodes * nodes)), matched(1, i / nodes % nodes),
                               matched(2, i % nodes)};
+    sums at_corners[corners * corners] = {};
+    for (sums& corner : at_corners) corner.add(by_tables, 0.01);
     for (int part = 0; part < parts * parts; part++) {
-      sums all = {};
-      all.add(by_tables, 1e-9);
-      for (int other = 0; other < parts * parts; other++) {
-        const int across = std::abs(other % parts - part % parts);
-        const int down = std::abs(other / parts - part / parts);
-        all.add(learned[other][i], by_distance[std::max(across, down)]);
-      }
-      grids[i][part] = all.mean();
+      sums* const corner = at_corners + part / parts * corners + part % parts;
+      for (const int next : {0, 1, corners, corners + 1}) corner[next].add(learned[part][i], 1);
     }
+    for (int k = 0; k < corners * corners; k++) grids[i][k] = at_corners[k].mean();
   }
   return true;
 }
 
 usual_colours::colour usual_colours::at(int x, int y, colour seen) const {
-  const between column((float(x) + 0.5f) * parts_across - 0.5f, parts);
-  const between row((float(y) + 0.5f) * parts_down - 0.5f, parts);
-  const int corner = row.first * parts + column.first;
+  const between column((float(x) + 0.5f) * parts_across, corners);
+  const between row((float(y) + 0.5f) * parts_down, corners);
+  const int corner = row.first * corners + column.first;
   colour usual = {};
   around(seen, [&](int node, float share) {
     const colour* const at = grids[node] + corner;
     const colour above = column.shares[0] * at[0] + column.shares[1] * at[1];
-    const colour below = column.shares[0] * at[parts] + column.shares[1] * at[parts + 1];
+    const colour below = column.shares[0] * at[corners] + column.shares[1] * at[corners + 1];
     usual += share * (row.shares[0] * above + row.shares[1] * below);
   });
   return usual;

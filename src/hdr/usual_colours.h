@@ -4,14 +4,14 @@
 #include "hdr/deghost_loops.h"
 
 // A full channel has lost its level, so no table tells what the dark frame has there. But where the
-// same colour stands still nearby, that frame shows it. So each part of the frames has a grid over
-// the colours of the reference, finest near white.
+// same colour stands still nearby, that frame shows it. So the frames are cut into parts, and each
+// corner of these has a grid over the colours of the reference, finest near white.
 //
 // Places are those of blocks of 2 x 2 pixels.
 class usual_colours {
  public:
-  // Learns from what stands still. Where nothing that does has a colour, the tables of levels speak
-  // for it. False without memory.
+  // Learns from what stands still. The tables of levels speak for a colour that none of it nearby
+  // has. False without memory.
   bool learn(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
              const uint8_t (&tables)[3][256]);
 
@@ -22,6 +22,7 @@ class usual_colours {
 
  private:
   static constexpr int parts = 4;  // of either side
+  static constexpr int corners = parts + 1;
   static constexpr int nodes = 5;  // for each channel
   static constexpr int colours = nodes * nodes * nodes;
 
@@ -29,7 +30,7 @@ class usual_colours {
   static void around(colour seen, const Step& step);
 
   float parts_across, parts_down;  // for each block
-  colour grids[colours][parts * parts];
+  colour grids[colours][corners * corners];
 };
 
 // The mean colour of a block.
