@@ -379,7 +379,7 @@ TEST(mfnr, takes_coarse_grain_for_no_motion_where_a_few_parts_have_it) {
     const words weights = second_weights(150, photograph(), photograph());
     int merged = 0;
     for (int y = 0; y < 20; y++) merged += std::count(weights[y] + 17, weights[y] + 20, 4096);
-    EXPECT_GT(merged, 45) << most << ", " << least;  // of 60
+    EXPECT_GT(merged, 50) << most << ", " << least;  // of 60
   }
 }
 

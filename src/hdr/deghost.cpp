@@ -1,5 +1,6 @@
 // Two walks over the frames, band by band: the first maps the ghosts, the second smooths the maps
-// and mixes the reference in. For the dark frame, its usual colours are learned in between.
+// and mixes the reference in. For the dark frame, a sample of the blocks mends the tables of levels
+// before, and its usual colours are learned in between.
 #include "hdr/deghost.h"
 
 #include <algorithm>

@@ -101,19 +101,15 @@ std::pair<level_range, level_range> bounds_of(level_range range, int32_t margin,
   return {{low, range.high - margin}, {low, range.high}};
 }
 
-// Leads the last `count` entries of the three tables to one value, so that white takes no tint.
 void ramp_highlights(uint8_t (&luts)[3][256], int count) {
   constexpr log_source source = QZ_LX_DEGHOST.as("qz_lx_init_deghost_params");
   int starts[3];
   for (int c = 0; c < 3; c++) starts[c] = luts[c][255 - count];
   LX_LOG(DEBUG, source, "max_r=%d, max_g=%d, max_b=%d\n", starts[0], starts[1], starts[2]);
   const int top = std::ranges::max(starts);
-  float steps[3];
-  for (int c = 0; c < 3; c++) {
-    steps[c] = float(top - starts[c]) / float(count);
-    for (int k = 0; k < count; k++) luts[c][255 - k] = uint8_t(top - steps[c] * k);
-  }
-  LX_LOG(DEBUG, source, "step_r=%.1f, step_g=%.1f, step_b=%.1f\n", steps[0], steps[1], steps[2]);
+  lead_to_grey(luts, count, top);
+  const auto step = [&](int c) { return float(top - starts[c]) / float(count); };
+  LX_LOG(DEBUG, source, "step_r=%.1f, step_g=%.1f, step_b=%.1f\n", step(0), step(1), step(2));
   for (int v = 0; v < 256; v++) {
     LX_LOG(TRACE, source, "%d:....lut_r=%d, lut_g=%d, lut_b=%d\n", v, luts[0][v], luts[1][v],
            luts[2][v]);
@@ -157,6 +153,13 @@ qz_lx_algo_status qz_lx_calc_deghost_rgb_cdf(const qz_lx_planar_image& image, rg
   if (status == rukStsNoErr) return QZ_LX_ALGO_OK;
   LX_LOG_KIT(status, QZ_LX_DEGHOST);
   return QZ_LX_ALGO_FAILED;
+}
+
+void lead_to_grey(uint8_t (&luts)[3][256], int count, int top) {
+  for (auto& table : luts) {
+    const float step = float(top - table[255 - count]) / float(count);
+    for (int k = 0; k < count; k++) table[255 - k] = uint8_t(top - step * k);
+  }
 }
 
 qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& config,

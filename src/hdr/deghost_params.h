@@ -43,3 +43,6 @@ struct qz_lx_deghost_params : qz_lx_deghost_config {
 qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& config,
                                                const rgb_histograms& reference,
                                                const rgb_histograms& other, int32_t form = 0);
+
+// Leads the last `count` entries of the three tables to `top`, so that white takes no tint.
+void lead_to_grey(uint8_t (&luts)[3][256], int count, int top);

@@ -68,18 +68,6 @@ void keep_near(const std::array<int, steps>& curve, level_table& table) {
   }
 }
 
-// White takes no tint: from there on the tables lead to one value.
-void end_in_grey(level_table (&tables)[3]) {
-  int top = 0;
-  for (const level_table& table : tables) top = std::max<int>({top, table[white_from], table[255]});
-  for (level_table& table : tables) {
-    const int start = table[white_from];
-    for (int level = white_from + 1; level < 256; level++) {
-      table[level] = uint8_t(start + (top - start) * (level - white_from) / (255 - white_from));
-    }
-  }
-}
-
 // How well the blocks agree with a table. Many at one step tell little more than a few.
 float agreement(const block_counts& counts, const level_table& table) {
   float sum = 0;
@@ -101,11 +89,13 @@ void keep_near_curves(const frame_pair& frames, qz_lx_deghost_params& params) {
   block_counts counts[3] = {};
   count_blocks(frames, counts);
   level_table mended[3];
+  int top = 0;
   for (int c = 0; c < 3; c++) {
     std::ranges::copy(params.luts[c], mended[c]);
     keep_near(best_curve(counts[c]), mended[c]);
+    top = std::max<int>({top, mended[c][white_from], mended[c][255]});
   }
-  end_in_grey(mended);
+  lead_to_grey(mended, 255 - white_from, top);
   // Where the camera has mapped tones by place, no curve is right, and the tables do better.
   float before = 0, after = 0;
   for (int c = 0; c < 3; c++) {
