@@ -552,11 +552,61 @@ TEST(hdr_stages, deghosting_learns_no_colour_from_a_ghost) {
   });
 }
 
+// Nothing but two shirts is white in the reference. In the dark frame one is cream, and a warm wall
+// is where they come to.
+TEST(hdr_stages, deghosting_keeps_the_colours_of_pale_clothes) {
+  dice roll;
+  const ruk_size size = {480, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint(reference, 162, 90, 169);  // R G B = 220 146 95
+  paint(other, 81, 109, 149);      // 110 74 47
+  const ruk_rect ground = {0, 240, 480, 80};
+  paint(planes_of(reference).region(ground), 0, 128, 128);
+  paint(planes_of(other).region(ground), 0, 128, 128);
+  generate_plane(luma_of(reference).region(ground), [](int x, int) { return x / 2; });
+  generate_plane(luma_of(other).region(ground), [](int x, int) { return x / 4; });
+  for (const int x : {100, 320})
+    paint(planes_of(reference).region({x, 100, 60, 120}), 255, 128, 128);
+  paint(planes_of(other).region({40, 100, 60, 120}), 140, 128, 128);
+  paint(planes_of(other).region({380, 100, 60, 120}), 152, 113, 138);  // 166 150 125
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  with_both_builds([&] {
+    const test_frame made = planar(roll, size);
+    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    for (const auto& [x, luma, u, v] : {std::tuple(130, 140, 128, 128), {350, 152, 113, 138}}) {
+      EXPECT_NEAR(luma_of(made)[160][x], luma, 4) << x;
+      EXPECT_NEAR(planes_of(made).u[80][x / 2], u, 4) << x;
+      EXPECT_NEAR(planes_of(made).v[80][x / 2], v, 4) << x;
+    }
+  });
+}
+
+// Beside a white wall, a lamp may be all that is cyan.
+TEST(hdr_stages, deghosting_keeps_the_colour_of_a_lamp) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  for (const auto& [frame, exposure] : {std::pair(&reference, 2), {&other, 1}}) {
+    paint(*frame, 0, 128, 128);
+    generate_plane(luma_of(*frame),
+                   [=, exposure = exposure](int x, int) { return x * 3 / 8 * exposure; });
+    paint(planes_of(*frame).region({0, 0, 320, 160}), exposure == 2 ? 255 : 140, 128, 128);
+  }
+  const ruk_rect lamp = {140, 60, 40, 40};
+  paint(planes_of(reference).region(lamp), 255, 128, 128);
+  paint(planes_of(other).region(lamp), 170, 154, 20);  // R G B = 19 238 216
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  const test_frame made = planar(roll, size);
+  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  EXPECT_NEAR(luma_of(made)[80][160], 170, 4);
+  EXPECT_NEAR(planes_of(made).v[40][80], 20, 4);
+}
+
 // Who steps from before a wall to before a window, or back, takes the levels of what he hides.
 TEST(hdr_stages, deghosting_knows_how_the_levels_match_that_stand_still) {
   dice roll;
   const ruk_size size = {320, 320};
-  constexpr int wall = 20, someone = 60, window = 100;  // in the dark frame, and twice that before
+  constexpr int wall = 20, someone = 60, window = 120;  // in the dark frame, and twice that before
   const auto paint_scene = [&](const test_frame& frame, int left, int exposure) {
     paint(frame, 0, 128, 128);
     generate_plane(luma_of(frame), [=](int x, int y) {

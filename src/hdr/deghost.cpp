@@ -151,6 +151,7 @@ void settle_doubts(const frame_pair& frames, const usual_colours& usual,
                    const ghost_maps<uint8_t>& raw) {
   const auto has_moved = [&](int x, int y) {
     const usual_colours::colour shown = colour_of(frames.other, x, y);
+    if (usual.above_white(shown) > 0.7f) return false;  // a lamp
     const usual_colours::colour usually = usual.at(x, y, colour_of(frames.reference, x, y));
     float distance = 0;
     for (int c = 0; c < 3; c++) distance = std::max(distance, std::abs(shown[c] - usually[c]));

@@ -50,12 +50,42 @@ struct sums {
   }
 };
 
+bool is_still(const ghost_maps<uint8_t>& ghosts, int x, int y) {
+  x = std::clamp(x, 0, ghosts.luma.width - 1);
+  y = std::clamp(y, 0, ghosts.luma.height - 1);
+  return ghosts.luma[y][x] == 0 && ghosts.chroma[y][x] == 0;
+}
+
+// Whether what lies around a block, at a distance, stands still, or all of it has moved.
+bool are_around(const ghost_maps<uint8_t>& ghosts, int x, int y, int distance, bool still) {
+  return is_still(ghosts, x - distance, y) == still && is_still(ghosts, x + distance, y) == still &&
+         is_still(ghosts, x, y - distance) == still && is_still(ghosts, x, y + distance) == still;
+}
+
+// In which colour the reference shows what has moved, in another place: the tables tell.
+colour seen_elsewhere(colour shown, const uint8_t (&tables)[3][256]) {
+  colour seen = {};
+  for (int c = 0; c < 3; c++) {
+    seen[c] = float(std::ranges::lower_bound(tables[c], int(shown[c])) - tables[c]);
+  }
+  return seen;
+}
+
 }  // namespace
+
+// What a part of the frame has taught.
+struct usual_colours::part_colours {
+  sums still[colours], moved[colours];
+};
 
 usual_colours::colour colour_of(yuv_planes<const uint8_t> frame, int x, int y) {
   const auto [r, g, b] = block_at(frame, x, y).rgb;
   const usual_colours::colour mean = {float(r), float(g), float(b)};
   return mean;
+}
+
+float usual_colours::above_white(colour shown) const {
+  return (highest_of(shown) - white) / (256 - white);
 }
 
 // Calls step(node, its share) for the four nodes around a colour, whose brightest channel counts as
@@ -79,45 +109,43 @@ void usual_colours::around(colour seen, const Step& step) {
 
 bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
                           const uint8_t (&tables)[3][256]) {
-  const auto learned = new_array<sums[colours]>(parts * parts);
+  const auto learned = new_array<part_colours>(parts * parts);
   if (!learned) return false;
-  std::fill_n(learned[0], parts * parts * colours, sums{});
   const ruk_size size = frames.reference.u.size();
   parts_across = float(parts) / float(size.width);
   parts_down = float(parts) / float(size.height);
+  white = std::max({tables[0][255], tables[1][255], tables[2][255]});
 
-  const auto is_still = [&](int x, int y) {
-    x = std::clamp(x, 0, size.width - 1);
-    y = std::clamp(y, 0, size.height - 1);
-    return ghosts.luma[y][x] == 0 && ghosts.chroma[y][x] == 0;
-  };
   // What moves is seldom found as a whole. So what lies near a ghost counts little, and so does
   // what is in doubt, unless it is brighter than white, as a lamp.
   const int near = std::max(size.width, size.height) / 24;
-  const float white = std::max({tables[0][255], tables[1][255], tables[2][255]});
   const auto weight_of = [&](int x, int y, colour shown) {
     constexpr float little = 0.05f;
-    const bool lies_apart = is_still(x - near, y) && is_still(x + near, y) &&
-                            is_still(x, y - near) && is_still(x, y + near);
-    if (!lies_apart) return little;
+    if (!are_around(ghosts, x, y, near, true)) return little;
     if (!ghosts.reliability.data || ghosts.reliability[y][x] != in_doubt) return 1.0f;
-    return std::clamp(2 * (highest_of(shown) - white) / (256 - white), little, 1.0f);
+    return std::clamp(2 * above_white(shown), little, 1.0f);
   };
-  const auto learn_block = [&](int part, int x, int y) {
-    if (!is_still(x, y)) return;
-    const colour seen = colour_of(frames.reference, x, y);
-    if (highest_of(seen) < nearly_full) return;
+  const auto add = [](sums(&known)[colours], colour seen, colour shown, float weight) {
+    around(seen, [&](int node, float share) { known[node].add(shown, weight * share); });
+  };
+  const auto learn_block = [&](part_colours& part, int x, int y) {
     const colour shown = colour_of(frames.other, x, y);
-    const float weight = weight_of(x, y, shown);
-    around(seen, [&](int node, float share) { learned[part][node].add(shown, weight * share); });
+    if (is_still(ghosts, x, y)) {
+      const colour seen = colour_of(frames.reference, x, y);
+      if (highest_of(seen) >= nearly_full) add(part.still, seen, shown, weight_of(x, y, shown));
+    } else if (are_around(ghosts, x, y, near / 6, false)) {  // more than the edge of a lamp
+      const colour seen = seen_elsewhere(shown, tables);
+      if (highest_of(seen) >= nearly_full) add(part.moved, seen, shown, 1);
+    }
   };
   const int stride = std::max({1, size.width / 256, size.height / 256});
   platform::parallel_each(parts * parts, [&](int part) {
+    learned[part] = {};
     const int row = part / parts, column = part % parts;
     for (int y = size.height * row / parts; y < size.height * (row + 1) / parts; y += stride) {
       for (int x = size.width * column / parts; x < size.width * (column + 1) / parts;
            x += stride) {
-        learn_block(part, x, y);
+        learn_block(learned[part], x, y);
       }
     }
   });
@@ -125,16 +153,24 @@ bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& g
   const auto matched = [&](int channel, int node) {
     return float(tables[channel][int(255 * std::pow(float(node) / (nodes - 1), 1 / 6.0f))]);
   };
+  constexpr float much = 12;  // less leaves white clothes tinted, more pales what stands still
   for (int i = 0; i < colours; i++) {
     const colour by_tables = {matched(0, i / (nodes * nodes)), matched(1, i / nodes % nodes),
                               matched(2, i % nodes)};
-    sums at_corners[corners * corners] = {};
-    for (sums& corner : at_corners) corner.add(by_tables, 0.01);
-    for (int part = 0; part < parts * parts; part++) {
-      sums* const corner = at_corners + part / parts * corners + part % parts;
-      for (const int next : {0, 1, corners, corners + 1}) corner[next].add(learned[part][i], 1);
+    // What stands still tells about its surroundings. What has moved may be anywhere by now, though
+    // most likely it is near.
+    for (int corner = 0; corner < corners * corners; corner++) {
+      sums known = {};
+      known.add(by_tables, 0.01);
+      for (int part = 0; part < parts * parts; part++) {
+        const float down = float(part / parts) + 0.5f - float(corner / corners);
+        const float across = float(part % parts) + 0.5f - float(corner % corners);
+        const float square = down * down + across * across;  // of the distance
+        if (square < 1) known.add(learned[part].still[i], 1);
+        known.add(learned[part].moved[i], much / (1 + square));
+      }
+      grids[i][corner] = known.mean();
     }
-    for (int k = 0; k < corners * corners; k++) grids[i][k] = at_corners[k].mean();
   }
   return true;
 }

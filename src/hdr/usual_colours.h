@@ -4,18 +4,21 @@
 #include "hdr/deghost_loops.h"
 
 // A full channel has lost its level, so no table tells what the dark frame has there. But where the
-// same colour stands still nearby, that frame shows it. So the frames are cut into parts, and each
-// corner of these has a grid over the colours of the reference, finest near white.
+// same colour stands still nearby, or has moved, that frame shows it. So the frames are cut into
+// parts, and each corner of these has a grid over the colours of the reference, finest near white.
 //
 // Places are those of blocks of 2 x 2 pixels.
 class usual_colours {
  public:
-  // Learns from what stands still. The tables of levels speak for a colour that none of it nearby
-  // has. False without memory.
+  // Learns from what stands still nearby, and from what has moved anywhere. The tables of levels
+  // speak for a colour that none of it has. False without memory.
   bool learn(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
              const uint8_t (&tables)[3][256]);
 
   typedef float colour __attribute__((vector_size(16)));  // R, G, B
+
+  // How far a colour of the dark frame lies above white: 1 is full.
+  float above_white(colour shown) const;
 
   // For a colour of the reference. The fourth lane has the spread of the other three.
   colour at(int x, int y, colour seen) const;
@@ -26,10 +29,13 @@ class usual_colours {
   static constexpr int nodes = 5;  // for each channel
   static constexpr int colours = nodes * nodes * nodes;
 
+  struct part_colours;
+
   template <class Step>
   static void around(colour seen, const Step& step);
 
   float parts_across, parts_down;  // for each block
+  float white;                     // its level in the dark frame
   colour grids[colours][corners * corners];
 };
 
