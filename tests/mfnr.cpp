@@ -99,21 +99,29 @@ words plain_sums(const burst& shots, int frame, int channel, Rule rule, double d
   }));
 }
 
-// By the tone of the base frame in eighths, what a sum may be without motion.
-std::array<float, 8> plain_tolerance(const words& sums, plane<uint8_t> base) {
-  std::vector<int> steps[8];
+// Nearly black, and the eighths of all levels.
+int plain_tone(plane<uint8_t> luma, int x, int y) {
+  const int level = luma[8 * y + 4][8 * x + 4];
+  return level < 4 ? 0 : level / 32 + 1;
+}
+
+// By the tone of either frame, what a sum may be without motion.
+std::array<float, 9> plain_tolerance(const words& sums, plane<uint8_t> base, plane<uint8_t> other) {
+  std::vector<int> steps[9];
   for (int y = 0; y < sums.height; y += 4) {
     for (int x = 0; x < sums.width; x++) {
-      const int level = base[8 * y + 4][8 * x + 4];
-      if (level % 255 != 0) steps[level / 32].push_back(std::min(sums[y][x] / 16, 255));
+      if (base[8 * y + 4][8 * x + 4] % 255 == 0) continue;
+      for (const plane<uint8_t> frame : {base, other}) {
+        steps[plain_tone(frame, x, y)].push_back(std::min(sums[y][x] / 16, 255));
+      }
     }
   }
-  std::array<float, 8> tolerance;
-  for (int tone = 0; tone < 8; tone++) {
+  std::array<float, 9> tolerance;
+  for (int tone = 0; tone < 9; tone++) {
     std::vector<int>& sorted = steps[tone];
     std::ranges::sort(sorted);
     const int quartile = sorted.empty() ? 0 : sorted[(sorted.size() - 1) / 4];
-    tolerance[tone] = std::max(96 * (quartile + 1), 70 * (tone + 1));
+    tolerance[tone] = std::max(96 * (quartile + 1), 70 * std::max(tone, 1));
   }
   return tolerance;
 }
@@ -121,21 +129,23 @@ std::array<float, 8> plain_tolerance(const words& sums, plane<uint8_t> base) {
 std::vector<words> plain_weights(const qz_lx_noise_levels& noise, const burst& shots) {
   std::vector<words> weights;
   for (size_t i = 0; i < shots.frames.size(); i++) {
-    const plane<uint8_t> base = shots.frames[0].y;
+    const plane<uint8_t> base = shots.frames[0].y, other = shots.frames[i].y;
     const words means = plain_sums(shots, i, 0, [](int d) { return std::min(d * d, 32767); }, 81);
     const words luma = plain_sums(shots, i, 0, std::identity(), 1);
     const words u = plain_sums(shots, i, 1, std::identity(), 1);
     const words v = plain_sums(shots, i, 2, std::identity(), 1);
     const words chroma = drawn<uint16_t>(u.size(), [&](int x, int y) { return u[y][x] + v[y][x]; });
-    const std::array<float, 8> luma_tolerance = plain_tolerance(luma, base);
-    const std::array<float, 8> chroma_tolerance = plain_tolerance(chroma, base);
+    const auto luma_tolerance = plain_tolerance(luma, base, other);
+    const auto chroma_tolerance = plain_tolerance(chroma, base, other);
     const float variance = std::ceil(std::pow(noise.level[i], 2) + std::pow(noise.level[0], 2));
     const int factor = -noise.weight_scale * 8192 / variance;
     weights.push_back(drawn<uint16_t>(means.size(), [&](int x, int y) {
       const double by_noise = std::rint(means[y][x] * factor / 8192.0);
-      const int tone = base[8 * y + 4][8 * x + 4] / 32;
-      const float excess =
-          std::max(luma[y][x] / luma_tolerance[tone], chroma[y][x] / chroma_tolerance[tone]);
+      const int tone = plain_tone(base, x, y), other_tone = plain_tone(other, x, y);
+      float excess = luma[y][x] / std::min(luma_tolerance[tone], luma_tolerance[other_tone]);
+      if (shots.frames.size() == 2 && excess < 1.42f) excess = 0;
+      excess = std::max(
+          excess, chroma[y][x] / std::min(chroma_tolerance[tone], chroma_tolerance[other_tone]));
       return std::round(8192 * std::exp(std::min(by_noise, -std::floor(1.0 * excess * excess))));
     }));
   }
@@ -356,11 +366,15 @@ TEST(mfnr, takes_for_motion_what_changes_a_few_blocks) {
   }
 }
 
-TEST(mfnr, takes_a_lamp_before_black_for_motion) {
-  const auto photograph = [](int lamp) {
-    return drawn<uint8_t>({160, 160}, [=](int x, int) { return x < 128 ? 0 : lamp; });
-  };
-  EXPECT_EQ(second_weights(74, photograph(0), photograph(255))[9][18], 0);
+TEST(mfnr, takes_for_motion_what_is_all_there_is_of_a_tone) {
+  // The level of most parts, and that of the others in each frame: a lamp before black is switched
+  // on, and someone in black goes away from a dark wall.
+  for (const auto& [most, first, second] : {std::array{0, 0, 255}, {40, 28, 40}}) {
+    const auto photograph = [&](int level) {
+      return drawn<uint8_t>({160, 160}, [&](int x, int) { return x < 128 ? most : level; });
+    };
+    EXPECT_EQ(second_weights(74, photograph(first), photograph(second))[9][18], 0) << most;
+  }
 }
 
 // By night only the lit parts have grain, and there it changes most blocks. Against the light only
@@ -368,12 +382,12 @@ TEST(mfnr, takes_a_lamp_before_black_for_motion) {
 TEST(mfnr, takes_coarse_grain_for_no_motion_where_a_few_parts_have_it) {
   dice roll;
   // The level of most parts, and the least and the highest of the grain.
-  const int cases[][3] = {{0, 132, 168}, {0, 1, 31}, {255, 224, 254}, {240, 236, 244}};
+  const int cases[][3] = {{0, 132, 168}, {0, 1, 31}, {3, 4, 31}, {255, 224, 254}, {240, 236, 244}};
   for (const auto& [most, least, highest] : cases) {
     const auto photograph = [&] {
       const bytes grain =
-          drawn<uint8_t>({40, 40}, [&](int, int) { return roll.between(least, highest); });
-      return drawn<uint8_t>({160, 160},
+          drawn<uint8_t>({40, 160}, [&](int, int) { return roll.between(least, highest); });
+      return drawn<uint8_t>({160, 640},
                             [&](int x, int y) { return x < 128 ? most : grain[y / 4][x / 4]; });
     };
     const words weights = second_weights(150, photograph(), photograph());

@@ -50,7 +50,7 @@ struct comparison_scratch {
   explicit operator bool() const { return centres && squares && differences; }
 };
 
-constexpr int tones = 8;
+constexpr int tones = 9;
 using tolerance = std::array<float, tones>;
 
 // What the blocks of each frame and of the base frame differ by in sum, and what they may.
@@ -65,13 +65,17 @@ uint8_t middle_of(plane<const uint8_t> luma, int column, int row) {
   return luma[row * mfnr_block_size + middle][column * mfnr_block_size + middle];
 }
 
-// For each tone of the base frame, by how much the pixels of a block may differ in sum and still
+// Nearly black is a tone of its own: it often has no noise where a dark face has much.
+int tone_of(int level) { return level < 4 ? 0 : 1 + level / 32; }
+
+// For each tone of either frame, by how much the pixels of a block may differ in sum and still
 // show the same. Noise changes from pixel to pixel and hardly changes a sum. What moves does, even
 // if it is only a little darker or of another colour than what lies behind. Coarse grain and a lamp
 // that flickers do, too, but they change most blocks of a tone: six times what a quarter of these
 // stay below is no motion. Nor is 3% of the level. Black and white have no grain, and say nothing
 // about the rest.
-tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint16_t> sums) {
+tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint8_t> other,
+                         plane<const uint16_t> sums) {
   constexpr int step = 16;   // of the histograms
   constexpr int least = 70;  // 3% of the darkest tone, for 81 pixels
   int32_t histograms[tones][256] = {};
@@ -79,7 +83,9 @@ tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint16_t> sums) 
     for (int column = 0; column < sums.width; column++) {
       const int level = middle_of(base, column, row);
       if (level == 0 || level == 255) continue;
-      histograms[level * tones / 256][std::min(sums[row][column] / step, 255)]++;
+      for (const int tone : {tone_of(level), tone_of(middle_of(other, column, row))}) {
+        histograms[tone][std::min(sums[row][column] / step, 255)]++;
+      }
     }
   }
   tolerance tolerated;
@@ -88,13 +94,14 @@ tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint16_t> sums) 
     const int total = std::accumulate(histogram, std::end(histogram), 0);
     int quartile = 1;
     for (int blocks = histogram[0]; 4 * blocks < total; quartile++) blocks += histogram[quartile];
-    tolerated[tone] = std::max(6 * step * quartile, least * (tone + 1));
+    tolerated[tone] = std::max(6 * step * quartile, least * std::max(tone, 1));
   }
   return tolerated;
 }
 
 // The kit's calls cannot fail: the row is not empty, and no total is below the base frame's weight.
-void calculate_weights_row(const qz_lx_noise_levels& levels, plane<const uint8_t> base,
+void calculate_weights_row(const qz_lx_noise_levels& levels,
+                           std::span<const yuv_planes<uint8_t>> frames,
                            const block_differences& luma, const block_differences& chroma,
                            const block_planes& weights, int row) {
   const ruk_size size = {weights[0].width, 1};
@@ -104,14 +111,24 @@ void calculate_weights_row(const qz_lx_noise_levels& levels, plane<const uint8_t
   std::fill_n(weights[0][row], size.width, full_weight);
   std::fill_n(totals, size.width, full_weight);
 
+  // Noise alone takes the luma of some blocks a little too far. With two frames each would be a
+  // ghost, while with more the others have to agree.
+  const float by_noise = weights.count() == 2 ? 1.42f : 1;
   for (int i = 1; i < weights.count(); i++) {
     int16_t* const values = reinterpret_cast<int16_t*>(weights[i][row]);
     (void)ruk_mul_c_16s_c1_sfs(values, step, exponent_factor(levels, i), values, step, size,
                                mfnr_weight_bits);
     for (int column = 0; column < size.width; column++) {
-      const int tone = middle_of(base, column, row) * tones / 256;
-      const float excess = std::max(luma.sums[i][row][column] / luma.tolerated[i][tone],
-                                    chroma.sums[i][row][column] / chroma.tolerated[i][tone]);
+      // Someone who moves may be all there is of a tone, but hardly of that behind him, too: the
+      // stricter of both holds.
+      const int tone = tone_of(middle_of(frames[0].y, column, row));
+      const int other_tone = tone_of(middle_of(frames[i].y, column, row));
+      const auto excess_of = [&](const block_differences& differences) {
+        const tolerance& tolerated = differences.tolerated[i];
+        return differences.sums[i][row][column] / std::min(tolerated[tone], tolerated[other_tone]);
+      };
+      const float by_luma = excess_of(luma);
+      const float excess = std::max(by_luma < by_noise ? 0 : by_luma, excess_of(chroma));
       values[column] = std::clamp<int>(-int(excess * excess), INT16_MIN, values[column]);
     }
     (void)ruk_exp_16s_c1_sfs(values, step, values, step, size, -mfnr_weight_bits);
@@ -147,11 +164,12 @@ qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
 
   platform::parallel_each(count - 1, [&](int i) {
     for (block_differences* differences : {&luma, &chroma}) {
-      differences->tolerated[i + 1] = tolerated_sums(base, differences->sums[i + 1]);
+      differences->tolerated[i + 1] =
+          tolerated_sums(base, frames[i + 1].y, differences->sums[i + 1]);
     }
   });
   platform::parallel_each(
-      rows, [&](int row) { calculate_weights_row(levels, base, luma, chroma, weights, row); });
+      rows, [&](int row) { calculate_weights_row(levels, frames, luma, chroma, weights, row); });
   return QZ_LX_ALGO_OK;
 }
 
