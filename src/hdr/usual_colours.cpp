@@ -125,18 +125,16 @@ bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& g
     if (!ghosts.reliability.data || ghosts.reliability[y][x] != in_doubt) return 1.0f;
     return std::clamp(2 * above_white(shown), little, 1.0f);
   };
-  const auto add = [](sums(&known)[colours], colour seen, colour shown, float weight) {
-    around(seen, [&](int node, float share) { known[node].add(shown, weight * share); });
-  };
   const auto learn_block = [&](part_colours& part, int x, int y) {
+    const bool still = is_still(ghosts, x, y);
+    if (!still && !are_around(ghosts, x, y, near / 6, false)) return;  // it may be a lamp's edge
+    const colour seen = still ? colour_of(frames.reference, x, y)
+                              : seen_elsewhere(colour_of(frames.other, x, y), tables);
+    if (highest_of(seen) < nearly_full) return;
     const colour shown = colour_of(frames.other, x, y);
-    if (is_still(ghosts, x, y)) {
-      const colour seen = colour_of(frames.reference, x, y);
-      if (highest_of(seen) >= nearly_full) add(part.still, seen, shown, weight_of(x, y, shown));
-    } else if (are_around(ghosts, x, y, near / 6, false)) {  // more than the edge of a lamp
-      const colour seen = seen_elsewhere(shown, tables);
-      if (highest_of(seen) >= nearly_full) add(part.moved, seen, shown, 1);
-    }
+    const float weight = still ? weight_of(x, y, shown) : 1;
+    sums* const known = still ? part.still : part.moved;
+    around(seen, [&](int node, float share) { known[node].add(shown, weight * share); });
   };
   const int stride = std::max({1, size.width / 256, size.height / 256});
   platform::parallel_each(parts * parts, [&](int part) {
@@ -150,28 +148,33 @@ bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& g
     }
   });
 
-  const auto matched = [&](int channel, int node) {
-    return float(tables[channel][int(255 * std::pow(float(node) / (nodes - 1), 1 / 6.0f))]);
-  };
-  constexpr float much = 12;  // less leaves white clothes tinted, more pales what stands still
+  colour by_tables[colours] = {};
   for (int i = 0; i < colours; i++) {
-    const colour by_tables = {matched(0, i / (nodes * nodes)), matched(1, i / nodes % nodes),
-                              matched(2, i % nodes)};
-    // What stands still tells about its surroundings. What has moved may be anywhere by now, though
-    // most likely it is near.
-    for (int corner = 0; corner < corners * corners; corner++) {
-      sums known = {};
-      known.add(by_tables, 0.01);
-      for (int part = 0; part < parts * parts; part++) {
-        const float down = float(part / parts) + 0.5f - float(corner / corners);
-        const float across = float(part % parts) + 0.5f - float(corner % corners);
-        const float square = down * down + across * across;  // of the distance
-        if (square < 1) known.add(learned[part].still[i], 1);
-        known.add(learned[part].moved[i], much / (1 + square));
-      }
-      grids[i][corner] = known.mean();
+    const int place[] = {i / (nodes * nodes), i / nodes % nodes, i % nodes};
+    for (int c = 0; c < 3; c++) {
+      const float level = 255 * std::pow(float(place[c]) / (nodes - 1), 1 / 6.0f);
+      by_tables[i][c] = tables[c][int(level)];
     }
   }
+  // What stands still tells about its surroundings. What has moved may be anywhere by now, though
+  // most likely it is near.
+  constexpr float much = 12;  // less leaves white clothes tinted, more pales what stands still
+  platform::parallel_each(corners * corners, [&](int corner) {
+    sums known[colours] = {};
+    for (int part = 0; part < parts * parts; part++) {
+      const float down = float(part / parts) + 0.5f - float(corner / corners);
+      const float across = float(part % parts) + 0.5f - float(corner % corners);
+      const float square = down * down + across * across;  // of the distance
+      for (int i = 0; i < colours; i++) {
+        if (square < 1) known[i].add(learned[part].still[i], 1);
+        known[i].add(learned[part].moved[i], much / (1 + square));
+      }
+    }
+    for (int i = 0; i < colours; i++) {
+      known[i].add(by_tables[i], 0.01);
+      grids[i][corner] = known[i].mean();
+    }
+  });
   return true;
 }
 

@@ -96,9 +96,14 @@ LX_INLINE void sum_columns(plane<const uint8_t> a, plane<const uint8_t> b, int y
   for (ptrdiff_t x = 0; x < a.width; x++) {
     int32_t square = 0;
     int16_t sum = 0;
+    uint16_t two = 0;  // squares: they are faster to widen together
     for (int i = 0; i < side; i++) {
       const int16_t difference = a_rows[i][x] - b_rows[i][x];
-      square += min<uint16_t>(difference * difference, INT16_MAX);
+      two += min<uint16_t>(difference * difference, INT16_MAX);
+      if (i % 2 == 0) {
+        square += two;
+        two = 0;
+      }
       sum += difference;
     }
     if (squares) squares[difference_radius + x] = square;
@@ -106,17 +111,16 @@ LX_INLINE void sum_columns(plane<const uint8_t> a, plane<const uint8_t> b, int y
   }
 }
 
-// Replaces each column's sum, from the start of the room on, by that of the columns around it.
+// Replaces each column's sum, from the start of the room on, by that of the columns around it: adds
+// up three, then three of those.
 template <class Sum>
 LX_INLINE void sum_across(Sum* sums, ptrdiff_t width) {
+  static_assert(side == 3 * 3);
   fill_row(difference_radius, sums, sums[difference_radius]);
   fill_row(difference_radius, sums + difference_radius + width,
            sums[difference_radius + width - 1]);
-  for (ptrdiff_t x = 0; x < width; x++) {
-    Sum sum = 0;
-    for (int i = 0; i < side; i++) sum += sums[x + i];
-    sums[x] = sum;
-  }
+  for (ptrdiff_t x = 0; x < width + 6; x++) sums[x] += sums[x + 1] + sums[x + 2];
+  for (ptrdiff_t x = 0; x < width; x++) sums[x] += sums[x + 3] + sums[x + 6];
 }
 
 LX_INLINE int magnitude(int value) { return max(value, -value); }

@@ -59,14 +59,9 @@ struct block_differences {
   tolerance tolerated[mfnr_most_frames] = {};
 };
 
-// The pixel that tells a block's tone.
-uint8_t middle_of(plane<const uint8_t> luma, int column, int row) {
-  constexpr int middle = mfnr_block_size / 2;
-  return luma[row * mfnr_block_size + middle][column * mfnr_block_size + middle];
-}
-
-// Nearly black is a tone of its own: it often has no noise where a dark face has much.
-int tone_of(int level) { return level < 4 ? 0 : 1 + level / 32; }
+// The pixel in the middle of a block tells its tone. Nearly black is one of its own: it often has
+// no noise where a dark face has much.
+int tone_of(uint8_t middle) { return middle < 4 ? 0 : 1 + middle / 32; }
 
 // For each tone of either frame, by how much the pixels of a block may differ in sum and still
 // show the same. Noise changes from pixel to pixel and hardly changes a sum. What moves does, even
@@ -81,9 +76,9 @@ tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint8_t> other,
   int32_t histograms[tones][256] = {};
   for (int row = 0; row < sums.height; row += 4) {  // a sample is enough
     for (int column = 0; column < sums.width; column++) {
-      const int level = middle_of(base, column, row);
+      const uint8_t level = base[row][column];
       if (level == 0 || level == 255) continue;
-      for (const int tone : {tone_of(level), tone_of(middle_of(other, column, row))}) {
+      for (const int tone : {tone_of(level), tone_of(other[row][column])}) {
         histograms[tone][std::min(sums[row][column] / step, 255)]++;
       }
     }
@@ -100,8 +95,7 @@ tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint8_t> other,
 }
 
 // The kit's calls cannot fail: the row is not empty, and no total is below the base frame's weight.
-void calculate_weights_row(const qz_lx_noise_levels& levels,
-                           std::span<const yuv_planes<uint8_t>> frames,
+void calculate_weights_row(const qz_lx_noise_levels& levels, const plane_stack<uint8_t>& middles,
                            const block_differences& luma, const block_differences& chroma,
                            const block_planes& weights, int row) {
   const ruk_size size = {weights[0].width, 1};
@@ -121,8 +115,8 @@ void calculate_weights_row(const qz_lx_noise_levels& levels,
     for (int column = 0; column < size.width; column++) {
       // Someone who moves may be all there is of a tone, but hardly of that behind him, too: the
       // stricter of both holds.
-      const int tone = tone_of(middle_of(frames[0].y, column, row));
-      const int other_tone = tone_of(middle_of(frames[i].y, column, row));
+      const int tone = tone_of(middles[0][row][column]);
+      const int other_tone = tone_of(middles[i][row][column]);
       const auto excess_of = [&](const block_differences& differences) {
         const tolerance& tolerated = differences.tolerated[i];
         return differences.sums[i][row][column] / std::min(tolerated[tone], tolerated[other_tone]);
@@ -150,6 +144,7 @@ qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
   const int count = frames.size();
   block_differences luma = {block_planes({columns, rows}, count)};
   block_differences chroma = {block_planes({columns, rows}, count)};
+  const plane_stack<uint8_t> middles({columns, rows}, count);
   const auto make_scratch = [&] { return comparison_scratch(base.width, columns); };
   const auto compare = [&](const comparison_scratch& scratch, int row) {
     for (int i = 1; i < count; i++) {
@@ -157,19 +152,26 @@ qz_lx_algo_status calculate_weights(const qz_lx_noise_levels& levels,
                      columns, weights[i][row], luma.sums[i][row], chroma.sums[i][row],
                      scratch.squares.get(), scratch.differences.get());
     }
+    for (int i = 0; i < count; i++) {
+      constexpr int middle = mfnr_block_size / 2;
+      const uint8_t* const from = frames[i].y[row * mfnr_block_size + middle] + middle;
+      uint8_t* const to = middles[i][row];
+      for (int column = 0; column < columns; column++) to[column] = from[column * mfnr_block_size];
+    }
   };
-  if (!luma.sums || !chroma.sums || !platform::all_or_none(rows, make_scratch, compare)) {
+  if (!luma.sums || !chroma.sums || !middles ||
+      !platform::all_or_none(rows, make_scratch, compare)) {
     return QZ_LX_ALGO_NO_MEMORY;
   }
 
   platform::parallel_each(count - 1, [&](int i) {
     for (block_differences* differences : {&luma, &chroma}) {
       differences->tolerated[i + 1] =
-          tolerated_sums(base, frames[i + 1].y, differences->sums[i + 1]);
+          tolerated_sums(middles[0], middles[i + 1], differences->sums[i + 1]);
     }
   });
   platform::parallel_each(
-      rows, [&](int row) { calculate_weights_row(levels, frames, luma, chroma, weights, row); });
+      rows, [&](int row) { calculate_weights_row(levels, middles, luma, chroma, weights, row); });
   return QZ_LX_ALGO_OK;
 }
 
