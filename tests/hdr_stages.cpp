@@ -565,8 +565,8 @@ TEST(hdr_stages, deghosting_keeps_the_colours_of_pale_clothes) {
   paint(planes_of(other).region(ground), 0, 128, 128);
   generate_plane(luma_of(reference).region(ground), [](int x, int) { return x / 2; });
   generate_plane(luma_of(other).region(ground), [](int x, int) { return x / 4; });
-  for (const int x : {100, 320})
-    paint(planes_of(reference).region({x, 100, 60, 120}), 255, 128, 128);
+  paint(planes_of(reference).region({100, 100, 60, 120}), 255, 128, 128);
+  paint(planes_of(reference).region({320, 100, 60, 120}), 255, 128, 128);
   paint(planes_of(other).region({40, 100, 60, 120}), 140, 128, 128);
   paint(planes_of(other).region({380, 100, 60, 120}), 152, 113, 138);  // 166 150 125
   const qz_lx_deghost_params params = dark_params(reference, other);
@@ -586,11 +586,11 @@ TEST(hdr_stages, deghosting_keeps_the_colour_of_a_lamp) {
   dice roll;
   const ruk_size size = {320, 320};
   const test_frame reference = planar(roll, size), other = planar(roll, size);
-  for (const auto& [frame, exposure] : {std::pair(&reference, 2), {&other, 1}}) {
-    paint(*frame, 0, 128, 128);
-    generate_plane(luma_of(*frame),
-                   [=, exposure = exposure](int x, int) { return x * 3 / 8 * exposure; });
-    paint(planes_of(*frame).region({0, 0, 320, 160}), exposure == 2 ? 255 : 140, 128, 128);
+  for (const int exposure : {1, 2}) {
+    const test_frame& frame = exposure == 1 ? other : reference;
+    paint(frame, 0, 128, 128);
+    generate_plane(luma_of(frame), [=](int x, int) { return x * 3 / 8 * exposure; });
+    paint(planes_of(frame).region({0, 0, 320, 160}), exposure == 1 ? 140 : 255, 128, 128);
   }
   const ruk_rect lamp = {140, 60, 40, 40};
   paint(planes_of(reference).region(lamp), 255, 128, 128);
