@@ -61,7 +61,7 @@ struct block_differences {
 
 // The pixel in the middle of a block tells its tone. Nearly black is one of its own: it often has
 // no noise where a dark face has much.
-int tone_of(uint8_t middle) { return middle < 4 ? 0 : 1 + middle / 32; }
+int tone_of(uint8_t middle) { return (middle >= 4) + middle / 32; }
 
 // For each tone of either frame, by how much the pixels of a block may differ in sum and still
 // show the same. Noise changes from pixel to pixel and hardly changes a sum. What moves does, even
