@@ -148,13 +148,13 @@ bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& g
     }
   });
 
-  colour by_tables[colours] = {};
+  const auto matched = [&](int channel, int node) {
+    return float(tables[channel][int(255 * std::pow(float(node) / (nodes - 1), 1 / 6.0f))]);
+  };
+  colour by_tables[colours];
   for (int i = 0; i < colours; i++) {
-    const int place[] = {i / (nodes * nodes), i / nodes % nodes, i % nodes};
-    for (int c = 0; c < 3; c++) {
-      const float level = 255 * std::pow(float(place[c]) / (nodes - 1), 1 / 6.0f);
-      by_tables[i][c] = tables[c][int(level)];
-    }
+    by_tables[i] = colour{matched(0, i / (nodes * nodes)), matched(1, i / nodes % nodes),
+                          matched(2, i % nodes)};
   }
   // What stands still tells about its surroundings. What has moved may be anywhere by now, though
   // most likely it is near.

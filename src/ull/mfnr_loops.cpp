@@ -96,13 +96,13 @@ LX_INLINE void sum_columns(plane<const uint8_t> a, plane<const uint8_t> b, int y
   for (ptrdiff_t x = 0; x < a.width; x++) {
     int32_t square = 0;
     int16_t sum = 0;
-    uint16_t two = 0;  // squares: they are faster to widen together
+    uint16_t two_squares = 0;  // are faster to widen than one by one
     for (int i = 0; i < side; i++) {
       const int16_t difference = a_rows[i][x] - b_rows[i][x];
-      two += min<uint16_t>(difference * difference, INT16_MAX);
+      two_squares += min<uint16_t>(difference * difference, INT16_MAX);
       if (i % 2 == 0) {
-        square += two;
-        two = 0;
+        square += two_squares;
+        two_squares = 0;
       }
       sum += difference;
     }
