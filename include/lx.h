@@ -332,10 +332,10 @@ LX_EXPORT qz_lx_err qz_lx_ull_uninit(qz_lx_ull_handle* handle);
 // `output`, `output_pv`  NV12 frames with buffers of their own, which the host provides. The second
 //              is not the larger, and what lies between its rows may be overwritten.
 //
-// What the luma shows to have moved is taken from the first frame alone. Of a frame that cannot be
-// aligned, such as one that is shifted by more than 3.9% of a side or has fewer than about 80 rows,
-// version 1 uses nothing, and version 2 what looks alike. With a tuned level of 0 the burst is
-// passed by: the outputs are copies of the first frame and its post-view.
+// What has moved is taken from the first frame alone; version 2 looks for it only in luma. Of a
+// frame that cannot be aligned, such as one that is shifted by more than 3.9% of a side or has
+// fewer than about 80 rows, version 1 uses nothing, and version 2 what looks alike. With a tuned
+// level of 0 the burst is passed by: the outputs are copies of the first frame and its post-view.
 //
 // QZ_LX_ERR_NONE  both outputs are written. If memory was short, a stage may have been left out.
 // After any other status version 2 has passed the burst by, as far as the frames allow that.

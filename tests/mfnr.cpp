@@ -110,7 +110,9 @@ std::array<float, 9> plain_tolerance(const words& sums, plane<uint8_t> base, pla
   std::vector<int> steps[9];
   for (int y = 0; y < sums.height; y += 4) {
     for (int x = 0; x < sums.width; x++) {
-      if (base[8 * y + 4][8 * x + 4] % 255 == 0) continue;
+      const int level = base[8 * y + 4][8 * x + 4], other_level = other[8 * y + 4][8 * x + 4];
+      const bool has_moved = other_level % 255 == 0 && std::abs(level - other_level) > 3;
+      if (level % 255 == 0 || has_moved) continue;
       for (const plane<uint8_t> frame : {base, other}) {
         steps[plain_tone(frame, x, y)].push_back(std::min(sums[y][x] / 16, 255));
       }
@@ -121,7 +123,7 @@ std::array<float, 9> plain_tolerance(const words& sums, plane<uint8_t> base, pla
     std::vector<int>& sorted = steps[tone];
     std::ranges::sort(sorted);
     const int quartile = sorted.empty() ? 0 : sorted[(sorted.size() - 1) / 4];
-    tolerance[tone] = std::max(96 * (quartile + 1), 70 * std::max(tone, 1));
+    tolerance[tone] = std::max(96 * (quartile + 1), 70 * tone);
   }
   return tolerance;
 }
@@ -334,8 +336,9 @@ TEST(mfnr, weighs_a_difference_against_the_noise) {
       {50, 6, 4096},    // the exponent is rounded to 0,
       {50, 7, 2203},    // to -1,
       {50, 29, 0},      // to -10
-      {0, 254, 4096},   // without noise a plain mean
+      {0, 253, 4096},   // without noise a plain mean
       {200, 27, 2203},  // the noise of a very high gain
+      {200, 128, 0},    // four squares would not fit into 16 bits
       {1, 1, 147},      // the exponent's factor saturates
   };
   for (const auto& [level, difference, weight] : cases) {
@@ -368,8 +371,10 @@ TEST(mfnr, takes_for_motion_what_changes_a_few_blocks) {
 
 TEST(mfnr, takes_for_motion_what_is_all_there_is_of_a_tone) {
   // The level of most parts, and that of the others in each frame: a lamp before black is switched
-  // on, and someone in black goes away from a dark wall.
-  for (const auto& [most, first, second] : {std::array{0, 0, 255}, {40, 28, 40}}) {
+  // on, someone in black goes away from a dark wall, someone in dim light from a black one, and
+  // someone pale from a white one.
+  const int cases[][3] = {{0, 0, 255}, {40, 28, 40}, {0, 8, 0}, {255, 230, 255}};
+  for (const auto& [most, first, second] : cases) {
     const auto photograph = [&](int level) {
       return drawn<uint8_t>({160, 160}, [&](int x, int) { return x < 128 ? most : level; });
     };
@@ -394,6 +399,23 @@ TEST(mfnr, takes_coarse_grain_for_no_motion_where_a_few_parts_have_it) {
     int merged = 0;
     for (int y = 0; y < 20; y++) merged += std::count(weights[y] + 17, weights[y] + 20, 4096);
     EXPECT_GT(merged, 50) << most << ", " << least;  // of 60
+  }
+}
+
+// With two frames, each block that noise alone takes too far would be a ghost. Around black it
+// leaves blocks black in one frame and not in the other.
+TEST(mfnr, takes_noise_alone_for_no_motion) {
+  dice roll;
+  // The level, how far the noise goes, and the size of its grain.
+  for (const auto& [level, most, size] : {std::array{80, 14, 1}, {0, 2, 16}}) {
+    const auto photograph = [&] {
+      const bytes grain = drawn<uint8_t>({320 / size, 320 / size}, [&](int, int) {
+        return std::max(level + roll.between(-most, most), 0);
+      });
+      return drawn<uint8_t>({320, 320}, [&](int x, int y) { return grain[y / size][x / size]; });
+    };
+    const words weights = second_weights(150, photograph(), photograph());
+    EXPECT_EQ(samples_of<uint16_t>(weights), std::vector<uint16_t>(1600, 4096)) << level;
   }
 }
 

@@ -63,22 +63,26 @@ struct block_differences {
 // no noise where a dark face has much.
 int tone_of(uint8_t middle) { return (middle >= 4) + middle / 32; }
 
+bool is_clipped(uint8_t level) { return level == 0 || level == 255; }
+
 // For each tone of either frame, by how much the pixels of a block may differ in sum and still
 // show the same. Noise changes from pixel to pixel and hardly changes a sum. What moves does, even
 // if it is only a little darker or of another colour than what lies behind. Coarse grain and a lamp
 // that flickers do, too, but they change most blocks of a tone: six times what a quarter of these
 // stay below is no motion. Nor is 3% of the level. Black and white have no grain, and say nothing
-// about the rest.
+// about the rest. Nor does what turns into them: it has moved, unless it was so near that noise
+// alone may have turned it.
 tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint8_t> other,
                          plane<const uint16_t> sums) {
   constexpr int step = 16;   // of the histograms
-  constexpr int least = 70;  // 3% of the darkest tone, for 81 pixels
+  constexpr int least = 70;  // 3% of the darkest tone but nearly black, for 81 pixels
   int32_t histograms[tones][256] = {};
   for (int row = 0; row < sums.height; row += 4) {  // a sample is enough
     for (int column = 0; column < sums.width; column++) {
-      const uint8_t level = base[row][column];
-      if (level == 0 || level == 255) continue;
-      for (const int tone : {tone_of(level), tone_of(other[row][column])}) {
+      const uint8_t level = base[row][column], other_level = other[row][column];
+      if (is_clipped(level)) continue;
+      if (is_clipped(other_level) && std::abs(level - other_level) >= 4) continue;
+      for (const int tone : {tone_of(level), tone_of(other_level)}) {
         histograms[tone][std::min(sums[row][column] / step, 255)]++;
       }
     }
@@ -89,7 +93,7 @@ tolerance tolerated_sums(plane<const uint8_t> base, plane<const uint8_t> other,
     const int total = std::accumulate(histogram, std::end(histogram), 0);
     int quartile = 1;
     for (int blocks = histogram[0]; 4 * blocks < total; quartile++) blocks += histogram[quartile];
-    tolerated[tone] = std::max(6 * step * quartile, least * std::max(tone, 1));
+    tolerated[tone] = std::max(6 * step * quartile, least * tone);
   }
   return tolerated;
 }
