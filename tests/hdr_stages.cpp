@@ -650,6 +650,63 @@ TEST(hdr_stages, deghosting_leaves_nothing_of_dark_clothes) {
   });
 }
 
+// Above ground of many levels lies what is white in the reference, such as snow.
+void paint_white_above_ground(const test_frame& reference, const test_frame& other, int white,
+                              int ground) {
+  for (const auto& [frame, level, slope] :
+       {std::tuple(&reference, 255, 15), {&other, white, ground}}) {
+    paint(*frame, 0, 128, 128);
+    generate_plane(luma_of(*frame), [=](int x, int y) { return y < 160 ? level : x * slope / 24; });
+  }
+}
+
+// A dark coat before snow misleads the tables: ground that stands still seems to have moved.
+TEST(hdr_stages, deghosting_takes_no_dark_ground_for_snow) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint_white_above_ground(reference, other, 230, 5);
+  fill_plane(luma_of(other).region(200, 20, 66, 120), 20);
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  const test_frame made = planar(roll, size);
+  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  EXPECT_NEAR(luma_of(made)[80][232], 230, 8);
+}
+
+// Someone comes to stand before the sun. Where he was, the sky is no brighter for that.
+TEST(hdr_stages, deghosting_takes_no_sky_for_the_sun) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint_white_above_ground(reference, other, 150, 9);
+  fill_plane(luma_of(other).region(40, 40, 60, 80), 250);
+  fill_plane(luma_of(reference).region(40, 40, 60, 80), 60);
+  fill_plane(luma_of(other).region(200, 40, 60, 80), 35);
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  const test_frame made = planar(roll, size);
+  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  EXPECT_NEAR(luma_of(made)[80][230], 150, 8);
+}
+
+// Two walls are white in the reference. Each shows its own level where someone hid it.
+TEST(hdr_stages, deghosting_learns_colours_by_place) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint(reference, 255, 128, 128);
+  paint(other, 140, 128, 128);
+  fill_plane(luma_of(other).region(0, 160, 320, 160), 200);
+  const ruk_rect side = {240, 0, 80, 320};
+  generate_plane(luma_of(reference).region(side), [](int, int y) { return y * 3 / 4; });
+  generate_plane(luma_of(other).region(side), [](int, int y) { return y * 3 / 8; });
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  for (const int y : {20, 260}) fill_plane(luma_of(other).region(60, y, 40, 40), 20);
+  const test_frame made = planar(roll, size);
+  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  EXPECT_NEAR(luma_of(made)[40][80], 140, 8);
+  EXPECT_NEAR(luma_of(made)[280][80], 200, 8);
+}
+
 // Luma --------------------------------------------------------------------------------------------
 
 int expanded(const image& coarse, int x, int y) {

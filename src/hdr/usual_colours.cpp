@@ -62,14 +62,59 @@ bool are_around(const ghost_maps<uint8_t>& ghosts, int x, int y, int distance, b
          is_still(ghosts, x, y - distance) == still && is_still(ghosts, x, y + distance) == still;
 }
 
-// In which colour the reference shows what has moved, in another place: the tables tell.
-colour seen_elsewhere(colour shown, const uint8_t (&tables)[3][256]) {
-  colour seen = {};
-  for (int c = 0; c < 3; c++) {
-    seen[c] = float(std::ranges::lower_bound(tables[c], int(shown[c])) - tables[c]);
+// How the dark frame shows a colour of the reference, and how much that counts as something that
+// stands still and as something that has moved.
+struct lesson {
+  colour seen = {}, shown = {};
+  float still = 0, moved = 0;
+};
+
+// Knows what each block teaches.
+struct teacher {
+  const frame_pair& frames;
+  const ghost_maps<uint8_t>& ghosts;
+  const uint8_t (&tables)[3][256];
+  const usual_colours& usual;  // of which white is known
+
+  lesson operator()(int x, int y) const {
+    const colour here = colour_of(frames.reference, x, y), shown = colour_of(frames.other, x, y);
+    if (is_still(ghosts, x, y)) return {here, shown, trust(x, y, shown), 0};
+    if (!has_moved(x, y, here, shown)) return {};
+    // What is far above white is a light that stands still, as the sun. Someone hides it in the
+    // reference.
+    const float moved = std::clamp(2 - 2 * usual.above_white(shown), 0.0f, 1.0f);
+    return {seen_elsewhere(shown), shown, 1 - moved, moved};
   }
-  return seen;
-}
+
+ private:
+  int reach() const { return std::max(ghosts.luma.width, ghosts.luma.height) / 24; }
+
+  // What moves is seldom found as a whole. So what lies near a ghost counts little, and so does
+  // what is in doubt, unless it is brighter than white, as a lamp.
+  float trust(int x, int y, colour shown) const {
+    constexpr float little = 0.05f;
+    if (!are_around(ghosts, x, y, reach(), true)) return little;
+    if (!ghosts.reliability.data || ghosts.reliability[y][x] != in_doubt) return 1;
+    return std::clamp(2 * usual.above_white(shown), little, 1.0f);
+  }
+
+  // Not every ghost has moved. Where the tables are wrong by a few levels, dark ground seems to,
+  // and the edge of a ghost may be that of a lamp.
+  bool has_moved(int x, int y, colour here, colour shown) const {
+    constexpr float few = 20;
+    const auto differs = [&](int c) { return std::abs(shown[c] - tables[c][int(here[c])]) > few; };
+    return (differs(0) || differs(1) || differs(2)) && are_around(ghosts, x, y, reach() / 6, false);
+  }
+
+  // In which colour the reference shows what has moved, in another place: the tables tell.
+  colour seen_elsewhere(colour shown) const {
+    colour seen = {};
+    for (int c = 0; c < 3; c++) {
+      seen[c] = float(std::ranges::lower_bound(tables[c], int(shown[c])) - tables[c]);
+    }
+    return seen;
+  }
+};
 
 }  // namespace
 
@@ -102,7 +147,8 @@ void usual_colours::around(colour seen, const Step& step) {
   const int first = (nodes - 1) * strides[full] + of_c.first * strides[c] + of_d.first * strides[d];
   for (int i = 0; i < 2; i++) {
     for (int k = 0; k < 2; k++) {
-      step(first + i * strides[c] + k * strides[d], of_c.shares[i] * of_d.shares[k]);
+      const float share = of_c.shares[i] * of_d.shares[k];
+      if (share > 0) step(first + i * strides[c] + k * strides[d], share);  // white is one node
     }
   }
 }
@@ -116,38 +162,28 @@ bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& g
   parts_down = float(parts) / float(size.height);
   white = std::max({tables[0][255], tables[1][255], tables[2][255]});
 
-  // What moves is seldom found as a whole. So what lies near a ghost counts little, and so does
-  // what is in doubt, unless it is brighter than white, as a lamp.
-  const int near = std::max(size.width, size.height) / 24;
-  const auto weight_of = [&](int x, int y, colour shown) {
-    constexpr float little = 0.05f;
-    if (!are_around(ghosts, x, y, near, true)) return little;
-    if (!ghosts.reliability.data || ghosts.reliability[y][x] != in_doubt) return 1.0f;
-    return std::clamp(2 * above_white(shown), little, 1.0f);
-  };
-  const auto learn_block = [&](part_colours& part, int x, int y) {
-    const bool still = is_still(ghosts, x, y);
-    if (!still && !are_around(ghosts, x, y, near / 6, false)) return;  // it may be a lamp's edge
-    const colour seen = still ? colour_of(frames.reference, x, y)
-                              : seen_elsewhere(colour_of(frames.other, x, y), tables);
-    if (highest_of(seen) < nearly_full) return;
-    const colour shown = colour_of(frames.other, x, y);
-    const float weight = still ? weight_of(x, y, shown) : 1;
-    sums* const known = still ? part.still : part.moved;
-    around(seen, [&](int node, float share) { known[node].add(shown, weight * share); });
-  };
+  const teacher teach = {frames, ghosts, tables, *this};
   const int stride = std::max({1, size.width / 256, size.height / 256});
   platform::parallel_each(parts * parts, [&](int part) {
-    learned[part] = {};
+    auto& [still, moved] = learned[part] = {};
     const int row = part / parts, column = part % parts;
     for (int y = size.height * row / parts; y < size.height * (row + 1) / parts; y += stride) {
       for (int x = size.width * column / parts; x < size.width * (column + 1) / parts;
            x += stride) {
-        learn_block(learned[part], x, y);
+        const lesson taught = teach(x, y);
+        if (highest_of(taught.seen) < nearly_full) continue;
+        around(taught.seen, [&](int node, float share) {
+          still[node].add(taught.shown, taught.still * share);
+          moved[node].add(taught.shown, taught.moved * share);
+        });
       }
     }
   });
+  settle_corners(learned.get(), tables);
+  return true;
+}
 
+void usual_colours::settle_corners(const part_colours* learned, const uint8_t (&tables)[3][256]) {
   const auto matched = [&](int channel, int node) {
     return float(tables[channel][int(255 * std::pow(float(node) / (nodes - 1), 1 / 6.0f))]);
   };
@@ -175,7 +211,6 @@ bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& g
       grids[i][corner] = known[i].mean();
     }
   });
-  return true;
 }
 
 usual_colours::colour usual_colours::at(int x, int y, colour seen) const {

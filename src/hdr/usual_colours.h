@@ -34,6 +34,8 @@ class usual_colours {
   template <class Step>
   static void around(colour seen, const Step& step);
 
+  void settle_corners(const part_colours* learned, const uint8_t (&tables)[3][256]);
+
   float parts_across, parts_down;  // for each block
   float white;                     // its level in the dark frame
   colour grids[colours][corners * corners];
