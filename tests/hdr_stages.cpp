@@ -707,6 +707,27 @@ TEST(hdr_stages, deghosting_learns_colours_by_place) {
   EXPECT_NEAR(luma_of(made)[280][80], 200, 8);
 }
 
+// Whoever leaves a white wall takes his pale shirt along. But a picture stays where it hangs, even
+// if the dark frame has a black edge beside it, and so does what is written beside him.
+TEST(hdr_stages, deghosting_leaves_nothing_of_a_pale_shirt) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint_white_above_ground(reference, other, 150, 9);
+  fill_plane(luma_of(other).region(12, 40, 40, 40), 175);
+  generate_plane(luma_of(other).region(160, 20, 30, 100),
+                 [](int, int y) { return y % 8 < 2 ? 175 : 150; });
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  fill_plane(luma_of(other).region(0, 0, 8, 160), 0);
+  fill_plane(luma_of(other).region(200, 50, 60, 30), 175);
+  fill_plane(luma_of(other).region(200, 80, 60, 60), 20);
+  const test_frame made = planar(roll, size);
+  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  EXPECT_NEAR(luma_of(made)[65][230], 150, 4);
+  EXPECT_EQ(luma_of(made)[60][32], 175);
+  EXPECT_EQ(luma_of(made)[61][174], 175);
+}
+
 // Luma --------------------------------------------------------------------------------------------
 
 int expanded(const image& coarse, int x, int y) {

@@ -13,6 +13,7 @@
 #include "base/owned.h"
 #include "base/status.h"
 #include "hdr/deghost_loops.h"
+#include "hdr/doubts.h"
 #include "hdr/level_curves.h"
 #include "hdr/usual_colours.h"
 #include "kit/core/move.h"
@@ -144,30 +145,6 @@ bool map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
         {part(raw.luma), part(raw.chroma), part(raw.reliability), part(raw.shown)});
   });
   return true;
-}
-
-// What is in doubt has moved if the dark frame usually shows another colour there.
-void settle_doubts(const frame_pair& frames, const usual_colours& usual,
-                   const ghost_maps<uint8_t>& raw) {
-  const auto has_moved = [&](int x, int y) {
-    const usual_colours::colour shown = colour_of(frames.other, x, y);
-    if (usual.above_white(shown) > 0.7f) return false;  // a lamp
-    const usual_colours::colour usually = usual.at(x, y, colour_of(frames.reference, x, y));
-    float distance = 0;
-    for (int c = 0; c < 3; c++) distance = std::max(distance, std::abs(shown[c] - usually[c]));
-    return distance > 20 + 2 * usually[3];  // less takes lamps and windows for motion
-  };
-  parallel_bands(raw.reliability.size(), heavy_work, [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      uint8_t* const row = raw.reliability[y];
-      uint8_t* const end = row + raw.reliability.width;
-      for (uint8_t* at = row; (at = static_cast<uint8_t*>(std::memchr(at, in_doubt, end - at)));) {
-        const int x = int(at - row);
-        *at = has_moved(x, y) ? 255 : 0;
-        if (*at == 255) raw.luma[y][x] = raw.chroma[y][x] = 255;
-      }
-    }
-  });
 }
 
 // Writes the border of a map.

@@ -21,6 +21,12 @@ struct between {
 
 using colour = usual_colours::colour;
 
+// The mean colour of a block.
+colour colour_of(yuv_planes<const uint8_t> frame, int x, int y) {
+  const auto [r, g, b] = block_at(frame, x, y).rgb;
+  return colour{float(r), float(g), float(b)};
+}
+
 float highest_of(colour levels) { return std::max({levels[0], levels[1], levels[2]}); }
 
 // Of the levels of blocks. In floats, the spread of one plain colour would come out as several
@@ -123,12 +129,6 @@ struct usual_colours::part_colours {
   sums still[colours], moved[colours];
 };
 
-usual_colours::colour colour_of(yuv_planes<const uint8_t> frame, int x, int y) {
-  const auto [r, g, b] = block_at(frame, x, y).rgb;
-  const usual_colours::colour mean = {float(r), float(g), float(b)};
-  return mean;
-}
-
 float usual_colours::above_white(colour shown) const {
   return (highest_of(shown) - white) / (256 - white);
 }
@@ -225,4 +225,13 @@ usual_colours::colour usual_colours::at(int x, int y, colour seen) const {
     usual += share * (row.shares[0] * above + row.shares[1] * below);
   });
   return usual;
+}
+
+bool usual_colours::is_unusual(const frame_pair& frames, int x, int y, tolerance allowed) const {
+  const colour shown = colour_of(frames.other, x, y);
+  if (above_white(shown) > 0.7f) return false;
+  const colour usual = at(x, y, colour_of(frames.reference, x, y));
+  float distance = 0;
+  for (int c = 0; c < 3; c++) distance = std::max(distance, std::abs(shown[c] - usual[c]));
+  return distance > allowed.levels + allowed.spreads * usual[3];
 }

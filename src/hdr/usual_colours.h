@@ -23,6 +23,13 @@ class usual_colours {
   // For a colour of the reference. The fourth lane has the spread of the other three.
   colour at(int x, int y, colour seen) const;
 
+  // Whether the dark frame shows another colour in a block than it usually does: one that is off by
+  // more than some levels and some spreads. Lamps never are.
+  struct tolerance {
+    float levels, spreads;
+  };
+  bool is_unusual(const frame_pair& frames, int x, int y, tolerance allowed) const;
+
  private:
   static constexpr int parts = 4;  // of either side
   static constexpr int corners = parts + 1;
@@ -40,6 +47,3 @@ class usual_colours {
   float white;                     // its level in the dark frame
   colour grids[colours][corners * corners];
 };
-
-// The mean colour of a block.
-usual_colours::colour colour_of(yuv_planes<const uint8_t> frame, int x, int y);
