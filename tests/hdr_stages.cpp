@@ -719,11 +719,11 @@ TEST(hdr_stages, deghosting_leaves_nothing_of_a_pale_shirt) {
                  [](int, int y) { return y % 8 < 2 ? 175 : 150; });
   const qz_lx_deghost_params params = dark_params(reference, other);
   fill_plane(luma_of(other).region(0, 0, 8, 160), 0);
-  fill_plane(luma_of(other).region(200, 50, 60, 30), 175);
+  fill_plane(luma_of(other).region(220, 36, 20, 40), 175);
   fill_plane(luma_of(other).region(200, 80, 60, 60), 20);
   const test_frame made = planar(roll, size);
   qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
-  EXPECT_NEAR(luma_of(made)[65][230], 150, 4);
+  for (const int y : {38, 60}) EXPECT_NEAR(luma_of(made)[y][221], 150, 4) << y;
   EXPECT_EQ(luma_of(made)[60][32], 175);
   EXPECT_EQ(luma_of(made)[61][174], 175);
 }

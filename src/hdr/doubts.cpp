@@ -31,75 +31,102 @@ void ask_usual_colours(const frame_pair& frames, const usual_colours& usual,
   });
 }
 
-// Of what is white in the reference.
-bool has_surely_moved(const ghost_maps<uint8_t>& raw, int x, int y) {
-  return raw.shown[y][x] == 0 && raw.reliability[y][x] == 255 &&
-         (raw.luma[y][x] != 0 || raw.chroma[y][x] != 0);
-}
-
-// The share of a square's blocks for which a rule holds; a sample is enough.
+// Whether a rule holds for a square of blocks; a sample is enough.
 template <class Rule>
-float share_of(ruk_rect square, const Rule& rule) {
+bool holds_for(ruk_rect square, const Rule& rule) {
   const int stride = std::max(square.width, square.height) / 4 + 1;
-  int blocks = 0, held = 0;
   for (int y = square.y; y < square.y + square.height; y += stride) {
-    for (int x = square.x; x < square.x + square.width; x += stride, blocks++) held += rule(x, y);
+    for (int x = square.x; x < square.x + square.width; x += stride) {
+      if (!rule(x, y)) return false;
+    }
   }
-  return float(held) / float(blocks);
+  return true;
 }
 
-// The squares of blocks that have surely moved as a whole.
+// The frame in squares of blocks, some of which belong to something that has moved.
 class moving_squares {
  public:
-  explicit moving_squares(const ghost_maps<uint8_t>& raw)
-      : squares(cut_into_squares(raw.luma.size())),
-        grid(qz_lx_roi_grid_dims(squares.image, squares.tile)) {
+  // The rules tell it of a block: surely, or perhaps. What surely has moved perhaps has, too.
+  template <class Surely, class Perhaps>
+  moving_squares(ruk_size map, const Surely& surely, const Perhaps& perhaps)
+      : squares(cut(map)), grid(qz_lx_roi_grid_dims(map, squares.tile)) {
     // Near its edges the dark frame may not show the scene.
     const ruk_point edge = {grid.width / 16, grid.height / 16};
-    platform::parallel_for(edge.y, grid.height - edge.y, 1, [&](int first, int last) {
-      for (int row = first; row < last; row++) {
-        for (int column = edge.x; column < grid.width - edge.x; column++) {
-          const float share =
-              share_of(at(row, column), [&](int x, int y) { return has_surely_moved(raw, x, y); });
-          moving[row][column] = share > 0.9f;  // less takes leaves for someone
-        }
-      }
+    for_each([&](ruk_rect square, int column, int row) {
+      if (!holds_for(square, perhaps)) return;
+      const bool is_inside = column >= edge.x && column < grid.width - edge.x && row >= edge.y &&
+                             row < grid.height - edge.y;
+      kinds[row + 1][column + 1] = is_inside && holds_for(square, surely) ? sure : doubtful;
     });
+    look_around();
+    while (grow(1) || grow(-1)) continue;
   }
 
-  // Calls body(square) for each that lies near a moving one.
+  // Calls body(square) for those that have moved and those beside them.
   template <class Body>
-  void near_motion(const Body& body) const {
-    platform::parallel_each(grid.height, [&](int row) {
-      for (int column = 0; column < grid.width; column++) {
-        if (is_near_motion(row, column)) body(at(row, column));
+  void for_each_moved(const Body& body) const {
+    for_each([&](ruk_rect square, int column, int row) {
+      bool has_moved = false;
+      for (int y = row; y < row + 3; y++) {
+        for (int x = column; x < column + 3; x++) has_moved |= kinds[y][x] >= moved;
       }
+      if (has_moved) body(square);
     });
   }
 
  private:
   static constexpr int most = 128;  // along a side
+  enum kind : uint8_t { still, doubtful, moved, sure };
 
-  static tile_grid cut_into_squares(ruk_size map) {
+  static tile_grid cut(ruk_size map) {
     const int side = std::max(map.width, map.height) / most + 1;
     return {map, {side, side}};
   }
 
-  ruk_rect at(int row, int column) const { return squares[row * grid.width + column]; }
+  template <class Body>
+  void for_each(const Body& body) const {
+    platform::parallel_each(grid.height, [&](int row) {
+      for (int column = 0; column < grid.width; column++) {
+        body(squares[row * grid.width + column], column, row);
+      }
+    });
+  }
 
-  bool is_near_motion(int row, int column) const {
+  // What is doubtful has moved if it lies near something that surely has.
+  void look_around() {
     const int reach = std::max(grid.width, grid.height) / 16 + 1;
-    const int left = std::max(column - reach, 0);
-    const int right = std::min(column + reach + 1, grid.width);
-    for (int y = std::max(row - reach, 0); y < std::min(row + reach + 1, grid.height); y++) {
-      if (std::memchr(moving[y] + left, true, right - left)) return true;
+    for (int row = 1; row <= grid.height; row++) {
+      for (int column = 1; column <= grid.width; column++) {
+        if (kinds[row][column] != sure) continue;
+        const int right = std::min(column + reach, grid.width);
+        for (int y = std::max(row - reach, 1); y <= std::min(row + reach, grid.height); y++) {
+          for (int x = std::max(column - reach, 1); x <= right; x++) {
+            if (kinds[y][x] == doubtful) kinds[y][x] = moved;
+          }
+        }
+      }
     }
-    return false;
+  }
+
+  // So has what touches it. Takes the squares in order, or backwards, and tells if it found any.
+  bool grow(int step) {
+    const int count = grid.width * grid.height;
+    bool has_grown = false;
+    for (int i = step > 0 ? 0 : count - 1; i >= 0 && i < count; i += step) {
+      const int row = i / grid.width + 1, column = i % grid.width + 1;
+      if (kinds[row][column] != doubtful) continue;
+      const kind around = std::max({kinds[row - 1][column], kinds[row + 1][column],
+                                    kinds[row][column - 1], kinds[row][column + 1]});
+      if (around < moved) continue;
+      kinds[row][column] = moved;
+      has_grown = true;
+    }
+    return has_grown;
   }
 
   tile_grid squares;
   ruk_size grid;
-  bool moving[most][most] = {};
+  kind kinds[most + 2][most + 2] = {};  // with a border
 };
 
 // White clothes before a white wall seem to stand still, and so does whoever has left that wall.
@@ -107,15 +134,16 @@ class moving_squares {
 // that is a little unusual tells, unless it is a detail alone, as in the view from a window.
 void ask_neighbours(const frame_pair& frames, const usual_colours& usual,
                     const ghost_maps<uint8_t>& raw) {
+  const auto surely = [&](int x, int y) {
+    return raw.shown[y][x] == 0 && raw.reliability[y][x] == 255 &&
+           (raw.luma[y][x] != 0 || raw.chroma[y][x] != 0);
+  };
   const auto seems_moved = [&](int x, int y) {
     return raw.shown[y][x] == 0 && raw.reliability[y][x] == 0 &&
            usual.is_unusual(frames, x, y, {4, 1});
   };
-  const auto may_have_moved = [&](int x, int y) {
-    return has_surely_moved(raw, x, y) || seems_moved(x, y);
-  };
-  moving_squares(raw).near_motion([&](ruk_rect square) {
-    if (share_of(square, may_have_moved) < 0.75f) return;
+  const auto perhaps = [&](int x, int y) { return surely(x, y) || seems_moved(x, y); };
+  moving_squares(raw.luma.size(), surely, perhaps).for_each_moved([&](ruk_rect square) {
     for (int y = square.y; y < square.y + square.height; y++) {
       for (int x = square.x; x < square.x + square.width; x++) {
         if (seems_moved(x, y)) mark_as_moved(raw, x, y);
