@@ -62,15 +62,15 @@ class moving_squares {
     while (grow(1) || grow(-1)) continue;
   }
 
-  // Calls body(square) for those that have moved and those beside them.
+  // Calls body(square, whether it has moved as a whole) for those that have and those beside them.
   template <class Body>
   void for_each_moved(const Body& body) const {
     for_each([&](ruk_rect square, int column, int row) {
-      bool has_moved = false;
+      bool is_beside = false;
       for (int y = row; y < row + 3; y++) {
-        for (int x = column; x < column + 3; x++) has_moved |= kinds[y][x] >= moved;
+        for (int x = column; x < column + 3; x++) is_beside |= kinds[y][x] >= moved;
       }
-      if (has_moved) body(square);
+      if (is_beside) body(square, kinds[row + 1][column + 1] >= moved);
     });
   }
 
@@ -138,18 +138,21 @@ void ask_neighbours(const frame_pair& frames, const usual_colours& usual,
     return raw.shown[y][x] == 0 && raw.reliability[y][x] == 255 &&
            (raw.luma[y][x] != 0 || raw.chroma[y][x] != 0);
   };
-  const auto seems_moved = [&](int x, int y) {
-    return raw.shown[y][x] == 0 && raw.reliability[y][x] == 0 &&
-           usual.is_unusual(frames, x, y, {4, 1});
+  const auto cannot_tell = [&](int x, int y) {
+    return raw.shown[y][x] == 0 && raw.reliability[y][x] == 0;
   };
-  const auto perhaps = [&](int x, int y) { return surely(x, y) || seems_moved(x, y); };
-  moving_squares(raw.luma.size(), surely, perhaps).for_each_moved([&](ruk_rect square) {
+  const auto is_unusual = [&](int x, int y) { return usual.is_unusual(frames, x, y, {4, 1}); };
+  const auto perhaps = [&](int x, int y) {
+    return surely(x, y) || (cannot_tell(x, y) && is_unusual(x, y));
+  };
+  const auto mark = [&](ruk_rect square, bool as_a_whole) {
     for (int y = square.y; y < square.y + square.height; y++) {
       for (int x = square.x; x < square.x + square.width; x++) {
-        if (seems_moved(x, y)) mark_as_moved(raw, x, y);
+        if (cannot_tell(x, y) && (as_a_whole || is_unusual(x, y))) mark_as_moved(raw, x, y);
       }
     }
-  });
+  };
+  moving_squares(raw.luma.size(), surely, perhaps).for_each_moved(mark);
 }
 
 }  // namespace
