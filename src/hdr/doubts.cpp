@@ -56,21 +56,23 @@ class moving_squares {
       if (!holds_for(square, perhaps)) return;
       const bool is_inside = column >= edge.x && column < grid.width - edge.x && row >= edge.y &&
                              row < grid.height - edge.y;
-      kinds[row + 1][column + 1] = is_inside && holds_for(square, surely) ? sure : doubtful;
+      kinds[row][column] = is_inside && holds_for(square, surely) ? sure : doubtful;
     });
-    look_around();
-    while (grow(1) || grow(-1)) continue;
+    // What is doubtful has moved if it lies near something that surely has, or touches what has
+    // moved. Taken in both orders, most regions are found at once.
+    const int reach = std::max(grid.width, grid.height) / 16 + 1;
+    settle(1, [&](int column, int row) { return surest_near(column, row, reach, reach) == sure; });
+    const auto touches_moved = [&](int column, int row) {
+      return std::max(surest_near(column, row, 1, 0), surest_near(column, row, 0, 1)) >= moved;
+    };
+    while (settle(1, touches_moved) || settle(-1, touches_moved)) continue;
   }
 
   // Calls body(square, whether it has moved as a whole) for those that have and those beside them.
   template <class Body>
   void for_each_moved(const Body& body) const {
     for_each([&](ruk_rect square, int column, int row) {
-      bool is_beside = false;
-      for (int y = row; y < row + 3; y++) {
-        for (int x = column; x < column + 3; x++) is_beside |= kinds[y][x] >= moved;
-      }
-      if (is_beside) body(square, kinds[row + 1][column + 1] >= moved);
+      if (surest_near(column, row, 1, 1) >= moved) body(square, kinds[row][column] >= moved);
     });
   }
 
@@ -92,41 +94,35 @@ class moving_squares {
     });
   }
 
-  // What is doubtful has moved if it lies near something that surely has.
-  void look_around() {
-    const int reach = std::max(grid.width, grid.height) / 16 + 1;
-    for (int row = 1; row <= grid.height; row++) {
-      for (int column = 1; column <= grid.width; column++) {
-        if (kinds[row][column] != sure) continue;
-        const int right = std::min(column + reach, grid.width);
-        for (int y = std::max(row - reach, 1); y <= std::min(row + reach, grid.height); y++) {
-          for (int x = std::max(column - reach, 1); x <= right; x++) {
-            if (kinds[y][x] == doubtful) kinds[y][x] = moved;
-          }
-        }
-      }
+  // The highest kind up to so many columns and rows away.
+  kind surest_near(int column, int row, int columns, int rows) const {
+    const ruk_rect part =
+        cut_to({column - columns, row - rows, 2 * columns + 1, 2 * rows + 1}, grid);
+    kind surest = still;
+    for (int y = part.y; y < part.y + part.height; y++) {
+      const kind* const first = kinds[y] + part.x;
+      surest = std::max(surest, *std::max_element(first, first + part.width));
     }
+    return surest;
   }
 
-  // So has what touches it. Takes the squares in order, or backwards, and tells if it found any.
-  bool grow(int step) {
-    const int count = grid.width * grid.height;
-    bool has_grown = false;
+  // Finds the doubtful squares that have moved by a rule, in order or backwards. False if none has.
+  template <class Rule>
+  bool settle(int step, const Rule& has_moved) {
+    const int count = squares.count();
+    bool found = false;
     for (int i = step > 0 ? 0 : count - 1; i >= 0 && i < count; i += step) {
-      const int row = i / grid.width + 1, column = i % grid.width + 1;
-      if (kinds[row][column] != doubtful) continue;
-      const kind around = std::max({kinds[row - 1][column], kinds[row + 1][column],
-                                    kinds[row][column - 1], kinds[row][column + 1]});
-      if (around < moved) continue;
+      const int row = i / grid.width, column = i % grid.width;
+      if (kinds[row][column] != doubtful || !has_moved(column, row)) continue;
       kinds[row][column] = moved;
-      has_grown = true;
+      found = true;
     }
-    return has_grown;
+    return found;
   }
 
   tile_grid squares;
   ruk_size grid;
-  kind kinds[most + 2][most + 2] = {};  // with a border
+  kind kinds[most][most] = {};
 };
 
 // White clothes before a white wall seem to stand still, and so does whoever has left that wall.

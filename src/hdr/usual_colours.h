@@ -23,11 +23,12 @@ class usual_colours {
   // For a colour of the reference. The fourth lane has the spread of the other three.
   colour at(int x, int y, colour seen) const;
 
-  // Whether the dark frame shows another colour in a block than it usually does: one that is off by
-  // more than some levels and some spreads. Lamps never are.
+  // By how much a colour may differ from the usual one.
   struct tolerance {
-    float levels, spreads;
+    float levels, spreads;  // in sum
   };
+
+  // Whether the dark frame shows another colour in a block than it usually does. Lamps may.
   bool is_unusual(const frame_pair& frames, int x, int y, tolerance allowed) const;
 
  private:
