@@ -237,6 +237,15 @@ qz_lx_deghost_params without_tables(dice& roll, const qz_lx_deghost_config& sett
   return params;
 }
 
+// What lies around its pixels is always the same.
+test_frame deghosted(const test_frame& reference, const test_frame& other,
+                     const qz_lx_deghost_params& params) {
+  dice same;
+  const test_frame made = planar(same, luma_of(reference).size());
+  EXPECT_EQ(qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params), 0);
+  return made;
+}
+
 TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
   dice roll;
   const qz_lx_hdr_config config = default_config();
@@ -250,16 +259,10 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
         params.ref_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
         params.other_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
       }
-      const auto deghosted = [&] {
-        dice same;
-        const test_frame made = planar(same, size);
-        EXPECT_EQ(
-            qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params), 0);
-        return made;
-      };
-      const test_frame made = deghosted();
+      const test_frame made = deghosted(reference, other, params);
       plain_deghost{reference, other, params}.expect(made);
-      with_both_builds([&] { EXPECT_TRUE(deghosted().bytes == made.bytes); });
+      with_both_builds(
+          [&] { EXPECT_TRUE(deghosted(reference, other, params).bytes == made.bytes); });
     }
   }
 }
@@ -287,8 +290,7 @@ TEST(hdr_stages, deghosting_keeps_a_colour_that_one_channel_has_lost) {
       params.luts[2][v] = lies_above ? byte(14 * v) : v == 0 ? 0 : 200;
     }
     with_both_builds([&] {
-      const test_frame made = planar(roll, size);
-      qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+      const test_frame made = deghosted(reference, other, params);
       EXPECT_EQ(planes_of(made).u[40][40], 164);
       EXPECT_EQ(planes_of(made).v[40][40], 163);
     });
@@ -309,8 +311,7 @@ TEST(hdr_stages, deghosting_sees_what_moved_beside_a_saturated_colour) {
   }
   const auto deghosted_luma = [&](int y, int u, int v) {
     paint(other, y, u, v);
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     return luma_of(made)[80][80];
   };
   with_both_builds([&] {
@@ -355,8 +356,7 @@ TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   fill_plane(luma_of(other).region(60, 130, 20, 20), 190);
   const qz_lx_deghost_params params = for_a_dark_reference(roll);
   with_both_builds([&] {
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     EXPECT_LT(luma_of(made)[80][40], 100);
     EXPECT_GT(luma_of(made)[80][120], 110);
     EXPECT_LT(luma_of(made)[140][70], 175);
@@ -384,8 +384,7 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_red_for_no_motion) {
   qz_lx_deghost_params params = for_a_dark_reference(roll);
   for (int v = 0; v < 256; v++) params.luts[0][v] = byte(3 * v / 2);
   with_both_builds([&] {
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     EXPECT_EQ(image(luma_of(made)).samples, image(luma_of(other)).samples);
   });
 }
@@ -417,8 +416,7 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_sky_for_no_motion) {
       for (int v = 0; v < 256; v++) table[v] = byte(sky.table(v));
     }
     with_both_builds([&] {
-      const test_frame made = planar(roll, size);
-      qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+      const test_frame made = deghosted(reference, other, params);
       const auto top = [](const qz_frame& frame) {
         return image(luma_of(frame).band(0, 40)).samples;
       };
@@ -454,8 +452,7 @@ TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
     fill(other, 40, 140);
     fill(other, 6, 0);
     fill_plane(strip(other, 40).region(10, 10, 20, 20), 200);
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     EXPECT_LT(strip(made, 40)[20][20], 150) << side;
   }
 }
@@ -487,8 +484,7 @@ TEST(hdr_stages, deghosting_leaves_no_dark_figure_before_a_window) {
   const qz_lx_deghost_params params = dark_params(reference, other);
   fill_plane(luma_of(other).region(figure), 5);
   with_both_builds([&] {
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     EXPECT_NEAR(luma_of(made)[80][96], 170, 25);
     EXPECT_NEAR(luma_of(made)[80][82], 20, 10);
   });
@@ -517,8 +513,7 @@ TEST(hdr_stages, deghosting_knows_what_strong_light_has_paled) {
   paint(planes_of(other).region({60, 60, 40, 40}), 60, 110, 220);  // a red coat, 189 0 28
   paint(planes_of(other).region({60, 220, 40, 40}), 20, 128, 128);
   with_both_builds([&] {
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     const auto expect_colour = [&](int x, int y, int luma, int u, int v) {
       const yuv_planes<uint8_t> planes = planes_of(made);
       EXPECT_NEAR(planes.y[y][x], luma, 8) << x << ' ' << y;
@@ -545,8 +540,7 @@ TEST(hdr_stages, deghosting_learns_no_colour_from_a_ghost) {
   paint(planes_of(other).region({40, 40, 80, 80}), 60, 100, 180);  // R G B = 133 32 10
   const qz_lx_deghost_params params = dark_params(reference, other);
   with_both_builds([&] {
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     EXPECT_NEAR(luma_of(made)[80][80], 140, 8);
     EXPECT_NEAR(planes_of(made).v[40][40], 128, 8);
   });
@@ -571,8 +565,7 @@ TEST(hdr_stages, deghosting_keeps_the_colours_of_pale_clothes) {
   paint(planes_of(other).region({380, 100, 60, 120}), 152, 113, 138);  // 166 150 125
   const qz_lx_deghost_params params = dark_params(reference, other);
   with_both_builds([&] {
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     for (const auto& [x, luma, u, v] : {std::tuple(130, 140, 128, 128), {350, 152, 113, 138}}) {
       EXPECT_NEAR(luma_of(made)[160][x], luma, 4) << x;
       EXPECT_NEAR(planes_of(made).u[80][x / 2], u, 4) << x;
@@ -596,8 +589,7 @@ TEST(hdr_stages, deghosting_keeps_the_colour_of_a_lamp) {
   paint(planes_of(reference).region(lamp), 255, 128, 128);
   paint(planes_of(other).region(lamp), 170, 154, 20);  // R G B = 19 238 216
   const qz_lx_deghost_params params = dark_params(reference, other);
-  const test_frame made = planar(roll, size);
-  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  const test_frame made = deghosted(reference, other, params);
   EXPECT_NEAR(luma_of(made)[80][160], 170, 4);
   EXPECT_NEAR(planes_of(made).v[40][80], 20, 4);
 }
@@ -619,8 +611,7 @@ TEST(hdr_stages, deghosting_knows_how_the_levels_match_that_stand_still) {
     paint_scene(other, before, 1);
     paint_scene(reference, after, 2);
     const qz_lx_deghost_params params = dark_params(reference, other);
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     EXPECT_NEAR(luma_of(made)[100][before + 60], before < 160 ? wall : window, 8) << before;
     EXPECT_NEAR(luma_of(made)[100][after + 60], someone, 8) << before;
     EXPECT_NEAR(luma_of(made)[100][4], wall, 8) << before;
@@ -641,8 +632,7 @@ TEST(hdr_stages, deghosting_leaves_nothing_of_dark_clothes) {
   const qz_lx_deghost_params params = dark_params(reference, other);
   for (const int x : {60, 220}) paint(planes_of(other).region({x, 100, 40, 120}), 0, 128, 128);
   with_both_builds([&] {
-    const test_frame made = planar(roll, size);
-    qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+    const test_frame made = deghosted(reference, other, params);
     EXPECT_NEAR(luma_of(made)[160][80], 75, 4);
     EXPECT_NEAR(luma_of(made)[160][240], 140, 8);
     EXPECT_NEAR(planes_of(made).u[80][120], 90, 4);
@@ -668,8 +658,7 @@ TEST(hdr_stages, deghosting_takes_no_dark_ground_for_snow) {
   paint_white_above_ground(reference, other, 230, 5);
   fill_plane(luma_of(other).region(200, 20, 66, 120), 20);
   const qz_lx_deghost_params params = dark_params(reference, other);
-  const test_frame made = planar(roll, size);
-  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  const test_frame made = deghosted(reference, other, params);
   EXPECT_NEAR(luma_of(made)[80][232], 230, 8);
 }
 
@@ -683,8 +672,7 @@ TEST(hdr_stages, deghosting_takes_no_sky_for_the_sun) {
   fill_plane(luma_of(reference).region(40, 40, 60, 80), 60);
   fill_plane(luma_of(other).region(200, 40, 60, 80), 35);
   const qz_lx_deghost_params params = dark_params(reference, other);
-  const test_frame made = planar(roll, size);
-  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  const test_frame made = deghosted(reference, other, params);
   EXPECT_NEAR(luma_of(made)[80][230], 150, 8);
 }
 
@@ -701,8 +689,7 @@ TEST(hdr_stages, deghosting_learns_colours_by_place) {
   generate_plane(luma_of(other).region(side), [](int, int y) { return y * 3 / 8; });
   const qz_lx_deghost_params params = dark_params(reference, other);
   for (const int y : {20, 260}) fill_plane(luma_of(other).region(60, y, 40, 40), 20);
-  const test_frame made = planar(roll, size);
-  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  const test_frame made = deghosted(reference, other, params);
   EXPECT_NEAR(luma_of(made)[40][80], 140, 8);
   EXPECT_NEAR(luma_of(made)[280][80], 200, 8);
 }
@@ -721,8 +708,7 @@ TEST(hdr_stages, deghosting_leaves_nothing_of_a_pale_shirt) {
   fill_plane(luma_of(other).region(0, 0, 8, 160), 0);
   fill_plane(luma_of(other).region(220, 36, 20, 40), 175);
   fill_plane(luma_of(other).region(200, 80, 60, 60), 20);
-  const test_frame made = planar(roll, size);
-  qz_lx_deghost_host(planes_of(reference), planes_of(other), planes_of(made), params);
+  const test_frame made = deghosted(reference, other, params);
   for (const int y : {38, 60}) EXPECT_NEAR(luma_of(made)[y][221], 150, 4) << y;
   EXPECT_EQ(luma_of(made)[60][32], 175);
   EXPECT_EQ(luma_of(made)[61][174], 175);
