@@ -698,7 +698,7 @@ TEST(hdr_stages, deghosting_learns_colours_by_place) {
 // if the dark frame has a black edge beside it, and so does what is written beside him.
 TEST(hdr_stages, deghosting_leaves_nothing_of_a_pale_shirt) {
   dice roll;
-  const ruk_size size = {320, 320};
+  const ruk_size size = {320, 528};  // cut into squares of 6 pixels
   const test_frame reference = planar(roll, size), other = planar(roll, size);
   paint_white_above_ground(reference, other, 150, 9);
   fill_plane(luma_of(other).region(12, 40, 40, 40), 175);
@@ -708,10 +708,33 @@ TEST(hdr_stages, deghosting_leaves_nothing_of_a_pale_shirt) {
   fill_plane(luma_of(other).region(0, 0, 8, 160), 0);
   fill_plane(luma_of(other).region(220, 36, 20, 40), 175);
   fill_plane(luma_of(other).region(200, 80, 60, 60), 20);
+  fill_plane(luma_of(other).region(266, 82, 20, 40), 175);  // begins and ends within squares
   const test_frame made = deghosted(reference, other, params);
   for (const int y : {38, 60}) EXPECT_NEAR(luma_of(made)[y][221], 150, 4) << y;
+  for (const int x : {267, 276}) EXPECT_NEAR(luma_of(made)[102][x], 150, 4) << x;
   EXPECT_EQ(luma_of(made)[60][32], 175);
   EXPECT_EQ(luma_of(made)[61][174], 175);
+}
+
+// Beside someone who leaves a white wall, the soft light of a lamp stays, and so does a picture
+// whose frame both exposures show.
+TEST(hdr_stages, deghosting_keeps_what_stays_beside_someone) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint_white_above_ground(reference, other, 150, 9);
+  generate_plane(luma_of(other).region(0, 0, 320, 160), [](int x, int y) {
+    return 150 + 50 * std::exp(-(std::pow(x - 160, 2) + std::pow(y - 100, 2)) / 2000);
+  });
+  for (const auto& [frame, dark, light] : {std::tuple(&reference, 60, 255), {&other, 25, 175}}) {
+    fill_plane(luma_of(*frame).region(40, 40, 40, 60), dark);
+    fill_plane(luma_of(*frame).region(48, 48, 24, 44), light);
+  }
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  fill_plane(luma_of(other).region(80, 40, 50, 100), 20);
+  const test_frame made = deghosted(reference, other, params);
+  EXPECT_EQ(luma_of(made)[100][160], 200);
+  EXPECT_EQ(luma_of(made)[70][60], 175);
 }
 
 // Luma --------------------------------------------------------------------------------------------

@@ -222,9 +222,9 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
   std::unique_ptr<usual_colours> usual;  // too large for the stack of some hosts' threads
   if (is_dark) {
     usual = new_record<usual_colours>();
-    LX_CHECK(usual && usual->learn(frames, raw, params.luts), rukStsNoMemErr, QZ_LX_DEGHOST,
-             "Out of memory!");
-    if (params.reliability_map) settle_doubts(frames, *usual, raw);
+    LX_CHECK(usual && usual->learn(frames, raw, params.luts) &&
+                 (!params.reliability_map || settle_doubts(frames, *usual, raw)),
+             rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
   }
   for (const plane<uint8_t> made : {raw.luma, raw.chroma, raw.reliability, raw.shown}) {
     LX_CHECK_KIT(repeat_edges(made), QZ_LX_DEGHOST);

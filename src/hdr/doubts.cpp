@@ -4,11 +4,15 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
+#include "base/owned.h"
 #include "util/plane_ops.h"
 #include "util/tiles.h"
 
 namespace {
+
+using colour = usual_colours::colour;
 
 void mark_as_moved(const ghost_maps<uint8_t>& raw, int x, int y) {
   raw.reliability[y][x] = raw.luma[y][x] = raw.chroma[y][x] = 255;
@@ -31,16 +35,30 @@ void ask_usual_colours(const frame_pair& frames, const usual_colours& usual,
   });
 }
 
-// Whether a rule holds for a square of blocks; a sample is enough.
-template <class Rule>
-bool holds_for(ruk_rect square, const Rule& rule) {
+// Calls body(x, y) for some blocks of a square, which speak for the others.
+template <class Body>
+void for_each_sample(ruk_rect square, const Body& body) {
   const int stride = std::max(square.width, square.height) / 4 + 1;
   for (int y = square.y; y < square.y + square.height; y += stride) {
-    for (int x = square.x; x < square.x + square.width; x += stride) {
-      if (!rule(x, y)) return false;
-    }
+    for (int x = square.x; x < square.x + square.width; x += stride) body(x, y);
   }
-  return true;
+}
+
+template <class Rule>
+bool holds_for(ruk_rect square, const Rule& rule) {
+  bool holds = true;
+  for_each_sample(square, [&](int x, int y) { holds = holds && rule(x, y); });
+  return holds;
+}
+
+colour mean_colour(yuv_planes<const uint8_t> frame, ruk_rect square) {
+  colour sum = {};
+  float count = 0;
+  for_each_sample(square, [&](int x, int y) {
+    sum += colour_of(frame, x, y);
+    count++;
+  });
+  return sum / count;
 }
 
 // The frame in squares of blocks, some of which belong to something that has moved.
@@ -52,33 +70,42 @@ class moving_squares {
       : squares(cut(map)), grid(qz_lx_roi_grid_dims(map, squares.tile)) {
     // Near its edges the dark frame may not show the scene.
     const ruk_point edge = {grid.width / 16, grid.height / 16};
-    for_each([&](ruk_rect square, int column, int row) {
-      if (!holds_for(square, perhaps)) return;
-      const bool is_inside = column >= edge.x && column < grid.width - edge.x && row >= edge.y &&
-                             row < grid.height - edge.y;
-      kinds[row][column] = is_inside && holds_for(square, surely) ? sure : doubtful;
+    for_each([&](ruk_point at) {
+      if (!holds_for(square(at), perhaps)) return;
+      const bool is_inside = at.x >= edge.x && at.x < grid.width - edge.x && at.y >= edge.y &&
+                             at.y < grid.height - edge.y;
+      kinds[at.y][at.x] = is_inside && holds_for(square(at), surely) ? sure : doubtful;
     });
-    // What is doubtful has moved if it lies near something that surely has, or touches what has
-    // moved. Taken in both orders, most regions are found at once.
-    const int reach = std::max(grid.width, grid.height) / 16 + 1;
-    settle(1, [&](int column, int row) { return surest_near(column, row, reach, reach) == sure; });
-    const auto touches_moved = [&](int column, int row) {
-      return std::max(surest_near(column, row, 1, 0), surest_near(column, row, 0, 1)) >= moved;
-    };
-    while (settle(1, touches_moved) || settle(-1, touches_moved)) continue;
+  }
+
+  // Doubtful squares that touch have moved together or not at all. For each side of their outline,
+  // the rule tells from the square there and one beyond it how much speaks for motion; less than 0
+  // speaks against it. False without memory.
+  template <class Rule>
+  bool settle_regions(const Rule& evidence) {
+    const auto room = new_array<ruk_point>(squares.count());
+    if (!room) return false;
+    for (int i = 0; i < squares.count(); i++) {
+      const ruk_point first = {i % grid.width, i / grid.width};
+      if (kinds[first.y][first.x] != doubtful) continue;
+      const std::span region = take_region(first, room.get());
+      if (!has_moved(region, evidence)) continue;
+      for (const auto [x, y] : region) kinds[y][x] = moved;
+    }
+    return true;
   }
 
   // Calls body(square, whether it has moved as a whole) for those that have and those beside them.
   template <class Body>
   void for_each_moved(const Body& body) const {
-    for_each([&](ruk_rect square, int column, int row) {
-      if (surest_near(column, row, 1, 1) >= moved) body(square, kinds[row][column] >= moved);
+    for_each([&](ruk_point at) {
+      if (surest_near(at, 1) >= moved) body(square(at), kinds[at.y][at.x] >= moved);
     });
   }
 
  private:
   static constexpr int most = 128;  // along a side
-  enum kind : uint8_t { still, doubtful, moved, sure };
+  enum kind : uint8_t { still, doubtful, asked, moved, sure };
 
   static tile_grid cut(ruk_size map) {
     const int side = std::max(map.width, map.height) / most + 1;
@@ -88,16 +115,18 @@ class moving_squares {
   template <class Body>
   void for_each(const Body& body) const {
     platform::parallel_each(grid.height, [&](int row) {
-      for (int column = 0; column < grid.width; column++) {
-        body(squares[row * grid.width + column], column, row);
-      }
+      for (int column = 0; column < grid.width; column++) body(ruk_point{column, row});
     });
   }
 
-  // The highest kind up to so many columns and rows away.
-  kind surest_near(int column, int row, int columns, int rows) const {
-    const ruk_rect part =
-        cut_to({column - columns, row - rows, 2 * columns + 1, 2 * rows + 1}, grid);
+  ruk_rect square(ruk_point at) const { return squares[at.y * grid.width + at.x]; }
+
+  ruk_rect around(ruk_point at, int reach) const {
+    return cut_to({at.x - reach, at.y - reach, 2 * reach + 1, 2 * reach + 1}, grid);
+  }
+
+  kind surest_near(ruk_point at, int reach) const {
+    const ruk_rect part = around(at, reach);
     kind surest = still;
     for (int y = part.y; y < part.y + part.height; y++) {
       const kind* const first = kinds[y] + part.x;
@@ -106,18 +135,45 @@ class moving_squares {
     return surest;
   }
 
-  // Finds the doubtful squares that have moved by a rule, in order or backwards. False if none has.
-  template <class Rule>
-  bool settle(int step, const Rule& has_moved) {
-    const int count = squares.count();
-    bool found = false;
-    for (int i = step > 0 ? 0 : count - 1; i >= 0 && i < count; i += step) {
-      const int row = i / grid.width, column = i % grid.width;
-      if (kinds[row][column] != doubtful || !has_moved(column, row)) continue;
-      kinds[row][column] = moved;
-      found = true;
+  bool is_still(ruk_point at) const {
+    return at.x >= 0 && at.x < grid.width && at.y >= 0 && at.y < grid.height &&
+           kinds[at.y][at.x] == still;
+  }
+
+  // Lists a doubtful square and all that touch it or each other, which count as asked from then on.
+  std::span<const ruk_point> take_region(ruk_point first, ruk_point* list) {
+    int count = 0;
+    const auto take = [&](ruk_point at) {
+      if (kinds[at.y][at.x] != doubtful) return;
+      kinds[at.y][at.x] = asked;
+      list[count++] = at;
+    };
+    take(first);
+    for (int i = 0; i < count; i++) {
+      const ruk_rect part = around(list[i], 1);
+      for (int y = part.y; y < part.y + part.height; y++) {
+        for (int x = part.x; x < part.x + part.width; x++) take({x, y});
+      }
     }
-    return found;
+    return {list, size_t(count)};
+  }
+
+  // A region has moved if it lies near something that surely has, and if its outline speaks for it.
+  template <class Rule>
+  bool has_moved(std::span<const ruk_point> region, const Rule& evidence) const {
+    const int reach = std::max(grid.width, grid.height) / 16 + 1;
+    const auto is_near = [&](ruk_point at) { return surest_near(at, reach) == sure; };
+    if (std::ranges::none_of(region, is_near)) return false;
+    float sum = 0;
+    for (const ruk_point at : region) {
+      for (const auto [x, y] : {ruk_point{1, 0}, {0, 1}, {-1, 0}, {0, -1}}) {
+        const ruk_point next = {at.x + x, at.y + y}, after = {next.x + x, next.y + y};
+        if (!is_still(next)) continue;
+        // The next square may hold some of both.
+        sum += evidence(square(at), square(is_still(after) ? after : next));
+      }
+    }
+    return sum >= 0;
   }
 
   tile_grid squares;
@@ -128,7 +184,7 @@ class moving_squares {
 // White clothes before a white wall seem to stand still, and so does whoever has left that wall.
 // But a face or a shadow is seldom white. So near something large that has surely moved, a colour
 // that is a little unusual tells, unless it is a detail alone, as in the view from a window.
-void ask_neighbours(const frame_pair& frames, const usual_colours& usual,
+bool ask_neighbours(const frame_pair& frames, const usual_colours& usual,
                     const ghost_maps<uint8_t>& raw) {
   const auto surely = [&](int x, int y) {
     return raw.shown[y][x] == 0 && raw.reliability[y][x] == 255 &&
@@ -141,6 +197,18 @@ void ask_neighbours(const frame_pair& frames, const usual_colours& usual,
   const auto perhaps = [&](int x, int y) {
     return surely(x, y) || (cannot_tell(x, y) && is_unusual(x, y));
   };
+  // What has moved ends in one frame alone. The shade of a wall ends in neither, and a picture on
+  // it in both. Half of what is unusual must end: clothes may be as white as what is beside them.
+  const auto evidence = [&](ruk_rect square, ruk_rect beyond) {
+    const colour seen = mean_colour(frames.reference, square);
+    const colour shown = mean_colour(frames.other, square);
+    const float unusual = distance(shown, usual.at(square.x, square.y, seen));
+    const auto step = [&](yuv_planes<const uint8_t> frame, colour here) {
+      return std::min(distance(here, mean_colour(frame, beyond)), 2 * unusual);  // more is as clear
+    };
+    const float ends = std::abs(step(frames.other, shown) - step(frames.reference, seen));
+    return std::min(ends, unusual) - unusual / 2;
+  };
   const auto mark = [&](ruk_rect square, bool as_a_whole) {
     for (int y = square.y; y < square.y + square.height; y++) {
       for (int x = square.x; x < square.x + square.width; x++) {
@@ -148,13 +216,16 @@ void ask_neighbours(const frame_pair& frames, const usual_colours& usual,
       }
     }
   };
-  moving_squares(raw.luma.size(), surely, perhaps).for_each_moved(mark);
+  moving_squares found(raw.luma.size(), surely, perhaps);
+  if (!found.settle_regions(evidence)) return false;
+  found.for_each_moved(mark);
+  return true;
 }
 
 }  // namespace
 
-void settle_doubts(const frame_pair& frames, const usual_colours& usual,
+bool settle_doubts(const frame_pair& frames, const usual_colours& usual,
                    const ghost_maps<uint8_t>& raw) {
   ask_usual_colours(frames, usual, raw);
-  ask_neighbours(frames, usual, raw);
+  return ask_neighbours(frames, usual, raw);
 }

@@ -21,12 +21,6 @@ struct between {
 
 using colour = usual_colours::colour;
 
-// The mean colour of a block.
-colour colour_of(yuv_planes<const uint8_t> frame, int x, int y) {
-  const auto [r, g, b] = block_at(frame, x, y).rgb;
-  return colour{float(r), float(g), float(b)};
-}
-
 float highest_of(colour levels) { return std::max({levels[0], levels[1], levels[2]}); }
 
 // Of the levels of blocks. In floats, the spread of one plain colour would come out as several
@@ -123,6 +117,15 @@ struct teacher {
 };
 
 }  // namespace
+
+colour colour_of(yuv_planes<const uint8_t> frame, int x, int y) {
+  const auto [r, g, b] = block_at(frame, x, y).rgb;
+  return colour{float(r), float(g), float(b)};
+}
+
+float distance(colour a, colour b) {
+  return std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])});
+}
 
 // What a part of the frame has taught.
 struct usual_colours::part_colours {
@@ -231,7 +234,5 @@ bool usual_colours::is_unusual(const frame_pair& frames, int x, int y, tolerance
   const colour shown = colour_of(frames.other, x, y);
   if (above_white(shown) > 0.7f) return false;
   const colour usual = at(x, y, colour_of(frames.reference, x, y));
-  float distance = 0;
-  for (int c = 0; c < 3; c++) distance = std::max(distance, std::abs(shown[c] - usual[c]));
-  return distance > allowed.levels + allowed.spreads * usual[3];
+  return distance(shown, usual) > allowed.levels + allowed.spreads * usual[3];
 }

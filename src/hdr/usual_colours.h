@@ -48,3 +48,9 @@ class usual_colours {
   float white;                     // its level in the dark frame
   colour grids[colours][corners * corners];
 };
+
+// The mean colour of a block.
+usual_colours::colour colour_of(yuv_planes<const uint8_t> frame, int x, int y);
+
+// The greatest of the differences in R, G and B.
+float distance(usual_colours::colour a, usual_colours::colour b);
