@@ -203,8 +203,9 @@ bool ask_neighbours(const frame_pair& frames, const usual_colours& usual,
     const colour seen = mean_colour(frames.reference, square);
     const colour shown = mean_colour(frames.other, square);
     const float unusual = distance(shown, usual.at(square.x, square.y, seen));
+    // The edge of a picture differs in contrast between the frames. So what is clear counts alike.
     const auto step = [&](yuv_planes<const uint8_t> frame, colour here) {
-      return std::min(distance(here, mean_colour(frame, beyond)), 2 * unusual);  // more is as clear
+      return std::min(distance(here, mean_colour(frame, beyond)), 2 * unusual);
     };
     const float ends = std::abs(step(frames.other, shown) - step(frames.reference, seen));
     return std::min(ends, unusual) - unusual / 2;
