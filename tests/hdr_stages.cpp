@@ -737,6 +737,26 @@ TEST(hdr_stages, deghosting_keeps_what_stays_beside_someone) {
   EXPECT_EQ(luma_of(made)[70][60], 175);
 }
 
+// Tuned to keep lumas, the deghosting does not tint them. Before white light and before what it has
+// paled, a grey ball of the dark frame is as grey afterwards.
+TEST(hdr_stages, deghosting_tints_no_luma_that_stays) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint_white_above_ground(reference, other, 150, 9);
+  paint(planes_of(other).region({0, 0, 160, 160}), 120, 170, 100);
+  paint(planes_of(reference).region({160, 0, 160, 160}), 140, 88, 210);  // R G B = 255 95 70
+  paint(planes_of(other).region({160, 0, 160, 160}), 70, 108, 169);
+  qz_lx_deghost_params params = dark_params(reference, other);
+  for (const int x : {60, 220}) paint(planes_of(other).region({x, 60, 40, 40}), 130, 128, 128);
+  params.luma_dilate_gain = 0;
+  with_both_builds([&] {
+    const test_frame made = deghosted(reference, other, params);
+    EXPECT_EQ(luma_of(made)[80][80], 130);
+    for (const int x : {40, 120}) EXPECT_EQ(planes_of(made).v[40][x], 128) << x;
+  });
+}
+
 // Luma --------------------------------------------------------------------------------------------
 
 int expanded(const image& coarse, int x, int y) {

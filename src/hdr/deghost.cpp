@@ -211,7 +211,9 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
   const plane_stack<uint8_t, 4> maps({dst.u.width + 2 * border, dst.u.height + 2 * border});
   LX_CHECK(maps, rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
   const auto map = [&](int i) { return qz_lx_roi_shrink(maps[i], border); };
-  const bool is_dark = params.direction < 0;
+  // The dark frame has rules of its own, which replace colours along with lumas. Where lumas stay,
+  // they would only tint them.
+  const bool is_dark = params.direction < 0 && params.replaces_luma();
   const ghost_maps<uint8_t> raw = {map(0), map(1),
                                    params.reliability_map ? map(2) : plane<uint8_t>{},
                                    is_dark ? map(3) : plane<uint8_t>{}};

@@ -33,6 +33,9 @@ struct qz_lx_deghost_config {
   int32_t highlight_ramp = 0;                   // exactly 1: the matching tables end in a grey
   int32_t highlight_ramp_count = 0;             // over so many entries, at most 255
   int32_t selection_mode = 0;                   // see deghost_ref.h; only tests set it
+
+  // Whether what has moved gets the luma of the reference, and not its colour alone.
+  bool replaces_luma() const { return luma_dilate_gain != 0; }
 };
 
 qz_lx_deghost_config qz_lx_deghost_default_config(int32_t direction);

@@ -56,12 +56,12 @@ LX_INLINE comparison compare(const qz_lx_deghost_params& params, const rgb_block
   // Beside a saturated channel the others tell little: strong light has paled the reference. But
   // that lifts a channel and never lowers it, so one that is clearly lighter in the other frame has
   // moved, and only one that is darker is in doubt. Where that frame is full, too, its own colour
-  // has paled.
+  // has paled. And where lumas stay, a lost colour would only tint them.
   constexpr int clearly = 20;  // less takes lamps and carvings for motion, more leaves ghosts
-  const words is_full = brightest >= all(white_from);
+  const words is_mute = params.replaces_luma() ? brightest >= all(white_from) : all(-1);
   const auto tells = [&](int c) {
     if (!params.joint_saturation) return not_saturated[c];
-    return none_saturated | (not_saturated[c] & ~is_full & (difference[c] < all(-clearly)));
+    return none_saturated | (not_saturated[c] & ~is_mute & (difference[c] < all(-clearly)));
   };
   const auto is_darker = [&](int c) {
     return not_saturated[c] & (difference[c] > all(2 * clearly));
@@ -69,7 +69,7 @@ LX_INLINE comparison compare(const qz_lx_deghost_params& params, const rgb_block
   const auto used = [&](int c) { return as_reals(difference[c] & not_dark[c] & tells(c)); };
   return {{used(0), used(1), used(2)},
           params.joint_saturation ? tells(0) | tells(1) | tells(2) : not_dark[1] & tells(1),
-          ~is_full & (is_darker(0) | is_darker(1) | is_darker(2))};
+          ~is_mute & (is_darker(0) | is_darker(1) | is_darker(2))};
 }
 
 LX_INLINE words distance(const comparison& found, colour_weights by) {

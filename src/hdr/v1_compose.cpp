@@ -185,7 +185,8 @@ ruk_status composition::deghost() {
     rgb_histograms of_reference;
     LX_CHECK(
         qz_lx_calc_deghost_rgb_cdf_qz(post_views[hdr_reference], here, of_reference) == rukStsNoErr,
-        rukStsErr, story, "Error calculating soruce histogram for deghosting");
+        rukStsErr, QZ_LX_HDR_CPU.as("qz_lx_hdr_deghost_host"),
+        "Error calculating soruce histogram for deghosting");
     LX_CHECK_KIT(qz_lx_hdr_deghost_host(i, of_reference, there), story);
   }
   aligned_dark.reset();
