@@ -698,7 +698,7 @@ TEST(hdr_stages, deghosting_learns_colours_by_place) {
 // if the dark frame has a black edge beside it, and so does what is written beside him.
 TEST(hdr_stages, deghosting_leaves_nothing_of_a_pale_shirt) {
   dice roll;
-  const ruk_size size = {320, 528};  // cut into squares of 6 pixels
+  const ruk_size size = {320, 1200};  // cut into squares of 6 pixels
   const test_frame reference = planar(roll, size), other = planar(roll, size);
   paint_white_above_ground(reference, other, 150, 9);
   fill_plane(luma_of(other).region(12, 40, 40, 40), 175);
@@ -735,6 +735,21 @@ TEST(hdr_stages, deghosting_keeps_what_stays_beside_someone) {
   const test_frame made = deghosted(reference, other, params);
   EXPECT_EQ(luma_of(made)[100][160], 200);
   EXPECT_EQ(luma_of(made)[70][60], 175);
+}
+
+// Much of a shirt may be nearly as white as the wall that it leaves.
+TEST(hdr_stages, deghosting_leaves_no_part_of_a_pale_shirt) {
+  dice roll;
+  const ruk_size size = {320, 320};
+  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  paint_white_above_ground(reference, other, 150, 9);
+  fill_plane(luma_of(other).region(0, 0, 80, 160), 180);  // in the sun
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  fill_plane(luma_of(other).region(200, 80, 60, 60), 20);
+  generate_plane(luma_of(other).region(200, 40, 60, 40),
+                 [](int x, int) { return x % 24 < 8 ? 175 : 162; });
+  const test_frame made = deghosted(reference, other, params);
+  for (const int x : {204, 216, 228, 240}) EXPECT_NEAR(luma_of(made)[60][x], 150, 5) << x;
 }
 
 // Tuned to keep lumas, the deghosting does not tint them. Before white light and before what it has

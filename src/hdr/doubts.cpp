@@ -7,6 +7,7 @@
 #include <span>
 
 #include "base/owned.h"
+#include "util/owned_plane.h"
 #include "util/plane_ops.h"
 #include "util/tiles.h"
 
@@ -38,7 +39,7 @@ void ask_usual_colours(const frame_pair& frames, const usual_colours& usual,
 // Calls body(x, y) for some blocks of a square, which speak for the others.
 template <class Body>
 void for_each_sample(ruk_rect square, const Body& body) {
-  const int stride = std::max(square.width, square.height) / 4 + 1;
+  const int stride = (std::max(square.width, square.height) + 2) / 3;
   for (int y = square.y; y < square.y + square.height; y += stride) {
     for (int x = square.x; x < square.x + square.width; x += stride) body(x, y);
   }
@@ -61,41 +62,53 @@ colour mean_colour(yuv_planes<const uint8_t> frame, ruk_rect square) {
   return sum / count;
 }
 
-// The frame in squares of blocks, some of which belong to something that has moved.
+// The frame in squares of blocks, some of which belong to something that has moved. It tests false
+// without memory.
 class moving_squares {
  public:
-  // The rules tell it of a block: surely, or perhaps. What surely has moved perhaps has, too.
-  template <class Surely, class Perhaps>
-  moving_squares(ruk_size map, const Surely& surely, const Perhaps& perhaps)
-      : squares(cut(map)), grid(qz_lx_roi_grid_dims(map, squares.tile)) {
+  enum kind : uint8_t { still, faint, doubtful, asked, moved, sure };
+
+  // The rule tells whether a square surely has moved, is doubtful, faintly so, or still.
+  template <class Rule>
+  moving_squares(ruk_size map, const Rule& kind_of)
+      : map(map),
+        side(std::max({2, map.width / 200, map.height / 200})),  // one block alone is noisy
+        kinds(qz_lx_roi_grid_dims(map, {side, side})),
+        list(new_array<ruk_point>(kinds.width * kinds.height)) {
+    if (!*this) return;
     // Near its edges the dark frame may not show the scene.
-    const ruk_point edge = {grid.width / 16, grid.height / 16};
+    const ruk_point edge = {kinds.width / 16, kinds.height / 16};
     for_each([&](ruk_point at) {
-      if (!holds_for(square(at), perhaps)) return;
-      const bool is_inside = at.x >= edge.x && at.x < grid.width - edge.x && at.y >= edge.y &&
-                             at.y < grid.height - edge.y;
-      kinds[at.y][at.x] = is_inside && holds_for(square(at), surely) ? sure : doubtful;
+      const bool is_inside = at.x >= edge.x && at.x < kinds.width - edge.x && at.y >= edge.y &&
+                             at.y < kinds.height - edge.y;
+      kinds[at.y][at.x] = std::min(kind_of(square(at)), is_inside ? sure : doubtful);
     });
   }
 
-  // Doubtful squares that touch have moved together or not at all. For each side of their outline,
-  // the rule tells from the square there and one beyond it how much speaks for motion; less than 0
-  // speaks against it. False without memory.
+  explicit operator bool() const { return kinds && list; }
+
+  // Doubtful squares that touch have moved together or not at all. Their outline is where they meet
+  // still or faint ones. For each side of it, the rule tells from the square there and one beyond
+  // it how much speaks for motion; less than 0 speaks against it. Afterwards, the faint squares are
+  // doubtful, too.
   template <class Rule>
-  bool settle_regions(const Rule& evidence) {
-    const auto room = new_array<ruk_point>(squares.count());
-    if (!room) return false;
-    for (int i = 0; i < squares.count(); i++) {
-      const ruk_point first = {i % grid.width, i / grid.width};
-      if (kinds[first.y][first.x] != doubtful) continue;
-      const std::span region = take_region(first, room.get());
-      if (!has_moved(region, evidence)) continue;
-      for (const auto [x, y] : region) kinds[y][x] = moved;
+  void settle_regions(const Rule& evidence) {
+    for (int row = 0; row < kinds.height; row++) {
+      for (int column = 0; column < kinds.width; column++) {
+        if (kinds[row][column] != doubtful) continue;
+        const std::span region = take_region({column, row});
+        if (!has_moved(region, evidence)) continue;
+        for (const auto [x, y] : region) kinds[y][x] = moved;
+      }
     }
-    return true;
+    for (int row = 0; row < kinds.height; row++) {
+      for (kind& here : std::span(kinds[row], kinds.width)) {
+        if (here == faint || here == asked) here = doubtful;
+      }
+    }
   }
 
-  // Calls body(square, whether it has moved as a whole) for those that have and those beside them.
+  // Calls body(square, whether it has moved as a whole) for those that have and all beside them.
   template <class Body>
   void for_each_moved(const Body& body) const {
     for_each([&](ruk_point at) {
@@ -104,25 +117,19 @@ class moving_squares {
   }
 
  private:
-  static constexpr int most = 128;  // along a side
-  enum kind : uint8_t { still, doubtful, asked, moved, sure };
-
-  static tile_grid cut(ruk_size map) {
-    const int side = std::max(map.width, map.height) / most + 1;
-    return {map, {side, side}};
-  }
-
   template <class Body>
   void for_each(const Body& body) const {
-    platform::parallel_each(grid.height, [&](int row) {
-      for (int column = 0; column < grid.width; column++) body(ruk_point{column, row});
+    platform::parallel_each(kinds.height, [&](int row) {
+      for (int column = 0; column < kinds.width; column++) body(ruk_point{column, row});
     });
   }
 
-  ruk_rect square(ruk_point at) const { return squares[at.y * grid.width + at.x]; }
+  ruk_rect square(ruk_point at) const {
+    return cut_to({side * at.x, side * at.y, side, side}, map);
+  }
 
   ruk_rect around(ruk_point at, int reach) const {
-    return cut_to({at.x - reach, at.y - reach, 2 * reach + 1, 2 * reach + 1}, grid);
+    return cut_to({at.x - reach, at.y - reach, 2 * reach + 1, 2 * reach + 1}, kinds.size());
   }
 
   kind surest_near(ruk_point at, int reach) const {
@@ -136,12 +143,12 @@ class moving_squares {
   }
 
   bool is_still(ruk_point at) const {
-    return at.x >= 0 && at.x < grid.width && at.y >= 0 && at.y < grid.height &&
-           kinds[at.y][at.x] == still;
+    return at.x >= 0 && at.x < kinds.width && at.y >= 0 && at.y < kinds.height &&
+           kinds[at.y][at.x] <= faint;
   }
 
   // Lists a doubtful square and all that touch it or each other, which count as asked from then on.
-  std::span<const ruk_point> take_region(ruk_point first, ruk_point* list) {
+  std::span<const ruk_point> take_region(ruk_point first) {
     int count = 0;
     const auto take = [&](ruk_point at) {
       if (kinds[at.y][at.x] != doubtful) return;
@@ -155,13 +162,14 @@ class moving_squares {
         for (int x = part.x; x < part.x + part.width; x++) take({x, y});
       }
     }
-    return {list, size_t(count)};
+    return {list.get(), size_t(count)};
   }
 
-  // A region has moved if it lies near something that surely has, and if its outline speaks for it.
+  // A region has moved if it lies near something that surely has, and if its outline speaks for it
+  // or there is none.
   template <class Rule>
   bool has_moved(std::span<const ruk_point> region, const Rule& evidence) const {
-    const int reach = std::max(grid.width, grid.height) / 16 + 1;
+    const int reach = std::max(kinds.width, kinds.height) / 16 + 1;
     const auto is_near = [&](ruk_point at) { return surest_near(at, reach) == sure; };
     if (std::ranges::none_of(region, is_near)) return false;
     float sum = 0;
@@ -176,9 +184,10 @@ class moving_squares {
     return sum >= 0;
   }
 
-  tile_grid squares;
-  ruk_size grid;
-  kind kinds[most][most] = {};
+  ruk_size map;  // in blocks
+  int side;      // of a square
+  owned_plane<kind> kinds;
+  owned_array<ruk_point> list;
 };
 
 // White clothes before a white wall seem to stand still, and so does whoever has left that wall.
@@ -186,6 +195,7 @@ class moving_squares {
 // that is a little unusual tells, unless it is a detail alone, as in the view from a window.
 bool ask_neighbours(const frame_pair& frames, const usual_colours& usual,
                     const ghost_maps<uint8_t>& raw) {
+  // Both rules are for what the reference shows white, or nearly.
   const auto surely = [&](int x, int y) {
     return raw.shown[y][x] == 0 && raw.reliability[y][x] == 255 &&
            (raw.luma[y][x] != 0 || raw.chroma[y][x] != 0);
@@ -193,33 +203,58 @@ bool ask_neighbours(const frame_pair& frames, const usual_colours& usual,
   const auto cannot_tell = [&](int x, int y) {
     return raw.shown[y][x] == 0 && raw.reliability[y][x] == 0;
   };
-  const auto is_unusual = [&](int x, int y) { return usual.is_unusual(frames, x, y, {4, 1}); };
-  const auto perhaps = [&](int x, int y) {
-    return surely(x, y) || (cannot_tell(x, y) && is_unusual(x, y));
+  const auto is_unusual = [&](int x, int y, float spreads) {
+    return usual.is_unusual(frames, x, y, {4, spreads});
   };
+  const auto with_border = [&](ruk_rect square) {
+    const int width = square.width / 4 + 1;
+    return cut_to(
+        {square.x - width, square.y - width, square.width + 2 * width, square.height + 2 * width},
+        raw.luma.size());
+  };
+  const auto kind_of = [&](ruk_rect square) {
+    // Less takes clouds beside the sun for motion.
+    if (holds_for(with_border(square), surely)) return moving_squares::sure;
+    const auto differs = [&](float spreads) {
+      return holds_for(square, [&](int x, int y) {
+        return surely(x, y) || (cannot_tell(x, y) && is_unusual(x, y, spreads));
+      });
+    };
+    return differs(1)      ? moving_squares::doubtful
+           : differs(0.5f) ? moving_squares::faint
+                           : moving_squares::still;
+  };
+  moving_squares found(raw.luma.size(), kind_of);
+  if (!found) return false;
+
   // What has moved ends in one frame alone. The shade of a wall ends in neither, and a picture on
   // it in both. Half of what is unusual must end: clothes may be as white as what is beside them.
-  const auto evidence = [&](ruk_rect square, ruk_rect beyond) {
-    const colour seen = mean_colour(frames.reference, square);
-    const colour shown = mean_colour(frames.other, square);
-    const float unusual = distance(shown, usual.at(square.x, square.y, seen));
-    // The edge of a picture differs in contrast between the frames. So what is clear counts alike.
-    const auto step = [&](yuv_planes<const uint8_t> frame, colour here) {
-      return std::min(distance(here, mean_colour(frame, beyond)), 2 * unusual);
-    };
-    const float ends = std::abs(step(frames.other, shown) - step(frames.reference, seen));
-    return std::min(ends, unusual) - unusual / 2;
-  };
-  const auto mark = [&](ruk_rect square, bool as_a_whole) {
+  // Parts of them may be too faint to join the rest. Then most must end.
+  for (const float part : {0.5f, 0.8f}) {
+    found.settle_regions([&](ruk_rect square, ruk_rect beyond) {
+      const colour seen = mean_colour(frames.reference, square);
+      const colour shown = mean_colour(frames.other, square);
+      const float unusual = distance(shown, usual.at(square.x, square.y, seen));
+      // The edge of a picture differs in contrast between the frames. So whatever is clear counts
+      // alike, which begins at twice what is unusual.
+      const auto step = [&](yuv_planes<const uint8_t> frame, colour here) {
+        return std::min(distance(here, mean_colour(frame, beyond)), 2 * unusual);
+      };
+      const float ends = std::abs(step(frames.other, shown) - step(frames.reference, seen));
+      return std::min(ends, unusual) - part * unusual;
+    });
+  }
+
+  // A square beside what has moved may hold a part of it, even if its own region stays. There each
+  // block tells for itself.
+  found.for_each_moved([&](ruk_rect square, bool as_a_whole) {
     for (int y = square.y; y < square.y + square.height; y++) {
       for (int x = square.x; x < square.x + square.width; x++) {
-        if (cannot_tell(x, y) && (as_a_whole || is_unusual(x, y))) mark_as_moved(raw, x, y);
+        if (!cannot_tell(x, y)) continue;
+        if (as_a_whole || is_unusual(x, y, 1)) mark_as_moved(raw, x, y);
       }
     }
-  };
-  moving_squares found(raw.luma.size(), surely, perhaps);
-  if (!found.settle_regions(evidence)) return false;
-  found.for_each_moved(mark);
+  });
   return true;
 }
 
