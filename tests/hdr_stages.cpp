@@ -717,7 +717,7 @@ TEST(hdr_stages, deghosting_leaves_nothing_of_a_pale_shirt) {
 }
 
 // Beside someone who leaves a white wall, the soft light of a lamp stays, and so does a picture
-// whose frame both exposures show.
+// whose frame both exposures show. Beside a fly, so does whatever is paler than the wall.
 TEST(hdr_stages, deghosting_keeps_what_stays_beside_someone) {
   dice roll;
   const ruk_size size = {320, 320};
@@ -732,7 +732,10 @@ TEST(hdr_stages, deghosting_keeps_what_stays_beside_someone) {
   }
   const qz_lx_deghost_params params = dark_params(reference, other);
   fill_plane(luma_of(other).region(80, 40, 50, 100), 20);
+  fill_plane(luma_of(other).region(260, 40, 4, 4), 20);
+  fill_plane(luma_of(other).region(272, 32, 20, 20), 180);
   const test_frame made = deghosted(reference, other, params);
+  EXPECT_EQ(luma_of(made)[42][282], 180);
   EXPECT_EQ(luma_of(made)[100][160], 200);
   EXPECT_EQ(luma_of(made)[70][60], 175);
 }
