@@ -62,6 +62,11 @@ colour mean_colour(yuv_planes<const uint8_t> frame, ruk_rect square) {
   return sum / count;
 }
 
+ruk_rect with_border(ruk_rect part, int width, ruk_size image) {
+  return cut_to({part.x - width, part.y - width, part.width + 2 * width, part.height + 2 * width},
+                image);
+}
+
 // The frame in squares of blocks, some of which belong to something that has moved. It tests false
 // without memory.
 class moving_squares {
@@ -71,10 +76,9 @@ class moving_squares {
   // The rule tells whether a square surely has moved, is doubtful, faintly so, or still.
   template <class Rule>
   moving_squares(ruk_size map, const Rule& kind_of)
-      : map(map),
-        side(std::max({2, map.width / 200, map.height / 200})),  // one block alone is noisy
-        kinds(qz_lx_roi_grid_dims(map, {side, side})),
-        list(new_array<ruk_point>(kinds.width * kinds.height)) {
+      : squares(cut(map)),
+        kinds(qz_lx_roi_grid_dims(map, squares.tile)),
+        list(new_array<ruk_point>(squares.count())) {
     if (!*this) return;
     // Near its edges the dark frame may not show the scene.
     const ruk_point edge = {kinds.width / 16, kinds.height / 16};
@@ -117,6 +121,12 @@ class moving_squares {
   }
 
  private:
+  // Into some 200 along the longer side. One block alone is noisy.
+  static tile_grid cut(ruk_size map) {
+    const int side = std::max({2, map.width / 200, map.height / 200});
+    return {map, {side, side}};
+  }
+
   template <class Body>
   void for_each(const Body& body) const {
     platform::parallel_each(kinds.height, [&](int row) {
@@ -124,12 +134,10 @@ class moving_squares {
     });
   }
 
-  ruk_rect square(ruk_point at) const {
-    return cut_to({side * at.x, side * at.y, side, side}, map);
-  }
+  ruk_rect square(ruk_point at) const { return squares[at.y * kinds.width + at.x]; }
 
   ruk_rect around(ruk_point at, int reach) const {
-    return cut_to({at.x - reach, at.y - reach, 2 * reach + 1, 2 * reach + 1}, kinds.size());
+    return with_border({at.x, at.y, 1, 1}, reach, kinds.size());
   }
 
   kind surest_near(ruk_point at, int reach) const {
@@ -184,8 +192,7 @@ class moving_squares {
     return sum >= 0;
   }
 
-  ruk_size map;  // in blocks
-  int side;      // of a square
+  tile_grid squares;
   owned_plane<kind> kinds;
   owned_array<ruk_point> list;
 };
@@ -206,15 +213,10 @@ bool ask_neighbours(const frame_pair& frames, const usual_colours& usual,
   const auto is_unusual = [&](int x, int y, float spreads) {
     return usual.is_unusual(frames, x, y, {4, spreads});
   };
-  const auto with_border = [&](ruk_rect square) {
-    const int width = square.width / 4 + 1;
-    return cut_to(
-        {square.x - width, square.y - width, square.width + 2 * width, square.height + 2 * width},
-        raw.luma.size());
-  };
   const auto kind_of = [&](ruk_rect square) {
     // Less takes clouds beside the sun for motion.
-    if (holds_for(with_border(square), surely)) return moving_squares::sure;
+    const ruk_rect larger = with_border(square, square.width / 4 + 1, raw.luma.size());
+    if (holds_for(larger, surely)) return moving_squares::sure;
     const auto differs = [&](float spreads) {
       return holds_for(square, [&](int x, int y) {
         return surely(x, y) || (cannot_tell(x, y) && is_unusual(x, y, spreads));
