@@ -1,4 +1,6 @@
 // Extremes, sums, means and norms of images.
+#include <sys/mman.h>
+
 #include <cmath>
 
 #include "kit_test.h"
@@ -58,6 +60,29 @@ TEST(kit_statistics, agree_with_a_plain_scan) {
     EXPECT_EQ(of<int16_t>(ruk_max_16s_c1, image, roi), expected.greatest);
     EXPECT_EQ(of<double>(ruk_mean_16s_c1, image, roi), expected.sum / (roi.width * roi.height));
   });
+}
+
+// Nothing is greater than white, so no row behind it is read: here, none could be.
+TEST(kit_statistics, stop_at_the_greatest_value_there_is) {
+  constexpr int page = 4096;
+  void* const memory =
+      mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(memory, MAP_FAILED);
+  const auto end = static_cast<uint8_t*>(memory) + page;
+  ASSERT_EQ(mprotect(end, page, PROT_NONE), 0);
+  at_every_level([&](ruk_cpu_column) {
+    for (const int width : {page, 100}) {
+      for (const int gap : {0, 7}) {
+        uint8_t* const image = end - width;
+        image[width / 2] = 255;
+        uint8_t max = 0;
+        EXPECT_EQ(ruk_max_8u_c1(image, width + gap, {width, 3}, &max), rukStsNoErr);
+        EXPECT_EQ(max, 255);
+        image[width / 2] = 0;
+      }
+    }
+  });
+  munmap(memory, 2 * page);
 }
 
 template <class T>

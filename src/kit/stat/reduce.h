@@ -10,20 +10,22 @@ namespace LEVEL {
 namespace {
 
 // A reduction joins the terms of a piece of a row in the type `part`, which fills the registers
-// best, and these parts in the type `whole`.
+// best, and these parts in the type `whole`. It is complete when no term can change it any more.
 template <class T>
 struct least {
   using part = T;
   using whole = T;
   static constexpr T start = highest<T>;
-  static constexpr ptrdiff_t piece = highest<int32_t>;
+  static constexpr ptrdiff_t piece = 1 << 16;
   static constexpr auto join = [](T a, T b) { return min(a, b); };
+  static constexpr bool is_complete(T result) { return result == lowest<T>; }
 };
 
 template <class T>
 struct greatest : least<T> {
   static constexpr T start = lowest<T>;
   static constexpr auto join = [](T a, T b) { return max(a, b); };
+  static constexpr bool is_complete(T result) { return result == highest<T>; }
 };
 
 // Of terms whose magnitude is at most `most`. A part has 32 bits if these hold 256 of them.
@@ -33,8 +35,9 @@ struct sum {
   using part = Part;
   using whole = int64_t;
   static constexpr part start = 0;
-  static constexpr ptrdiff_t piece = highest<part> / most;
+  static constexpr ptrdiff_t piece = highest<part> / most / 64 * 64;  // whole registers
   static constexpr auto join = []<class T>(T a, auto b) { return T(a + b); };
+  static constexpr bool is_complete(whole) { return false; }
 };
 
 template <class T>
@@ -65,6 +68,9 @@ struct both {
   static constexpr auto join = []<class T>(T a, T b) {
     return T{First::join(a.first, b.first), Second::join(a.second, b.second)};
   };
+  static constexpr bool is_complete(whole result) {
+    return First::is_complete(result.first) && Second::is_complete(result.second);
+  }
 };
 
 // A 0 that the compiler does not know.
@@ -89,16 +95,39 @@ inline auto byte_squared() {
   };
 }
 
-// Joins term(elements...) of every pixel, channel by channel.
+// How many pixels, but at least one, lie within a page of memory in every source. Such short pieces
+// would slow down pixels that do not fill a page or have a channel left out.
+template <layout pixels, class... S>
+ptrdiff_t pixels_in_page(const element<S>*... from) {
+  constexpr ptrdiff_t page = 4096;
+  ptrdiff_t most = highest<int32_t>;
+  const auto limit = [&](const void* address, ptrdiff_t size) {
+    const ptrdiff_t bytes = page - reinterpret_cast<uintptr_t>(address) % page;
+    if (page % size == 0) most = min(most, max<ptrdiff_t>(bytes / size, 1));
+  };
+  if (pixels.channels == pixels.stride) (limit(from, pixels.stride * sizeof(S)), ...);
+  return most;
+}
+
+// Joins term(elements...) of every pixel, channel by channel. Rows that follow the one that
+// completes the reduction need not be readable.
 template <layout pixels, class Reduction, class Term, class... S>
 auto reduce_channels(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>... src) {
   using part = typename Reduction::part;
   using whole = typename Reduction::whole;
   constexpr int last = pixels.channels - 1;
   auto results = per_channel<pixels>(whole(Reduction::start));
+  const auto are_complete = [&] {
+    bool all = true;
+    for (const whole& result : results.channel) all = all && Reduction::is_complete(result);
+    return all;
+  };
   const auto row = [&](ptrdiff_t length, const element<S>*... from) {
-    for (ptrdiff_t x = 0; x < length;) {
-      const ptrdiff_t end = min(length, x + Reduction::piece * pixels.stride);
+    const bool is_several = length > width * pixels.stride;  // without gaps between them
+    for (ptrdiff_t x = 0; x < length && !are_complete();) {
+      ptrdiff_t end = min(length, x + Reduction::piece * pixels.stride);
+      if (is_several) [[unlikely]]
+        end = min(end, x + pixels_in_page<pixels, S...>((from + x)...) * pixels.stride);
       // From the last channel to the first, or the loop over vectors shuffles all that it reads.
       auto joined = per_channel<pixels>(part(Reduction::start));
       for (; x < end; x += pixels.stride) {
