@@ -175,10 +175,14 @@ bool is_reduced(const ruk_resize_axis& axis) { return axis.srcLen != axis.dstLen
 template <class T>
 reducer* reducer_for(const ruk_resize_axis& x, const ruk_resize_axis& y) {
   if (!is_reduced(x)) return scale_only;
-  if (tells_ratios_apart && is_reduced(y)) {
+  // Weights that are multiples of 1/2, 1/4 or 1/8 make exact sums, whatever their order.
+  const bool is_exact = 8 % x.dstReduced == 0;
+  if (tells_ratios_apart && (is_reduced(y) || is_exact)) {
     for (const known_ratio& known : known_ratios<T>) {
       if (known.src == x.srcReduced && known.dst == x.dstReduced) return known.reduce;
     }
+  }
+  if (tells_ratios_apart && is_reduced(y)) {
     const int32_t taps = ruk_resize_super_taps(x);
     if (taps == 2) return all_by_table<two_taps>;
     if (taps == 3) return all_by_table<three_taps>;
