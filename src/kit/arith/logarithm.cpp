@@ -159,18 +159,13 @@ float logarithm(float x) {
   return __builtin_log(x);
 }
 
-constexpr ptrdiff_t block = 256;  // so long that the compiler unrolls no loop over it
+constexpr ptrdiff_t block = 64;
 
-// For polynomials, over which the compiler vectorises the loop. Returns false, and stores nothing,
-// if there is anything but positive normal numbers.
+// For polynomials, over which the compiler vectorises the loop.
 template <float (*by_polynomial)(float)>
-[[gnu::flatten]] bool take_plain_block(element<float>* to, const element<float>* from) {
-  int others = 0;
-  for (ptrdiff_t x = 0; x < block; x++) others |= !is_positive_normal(from[x]);
-  if (others) return false;
+[[gnu::flatten]] void take_block(element<float>* to, const element<float>* from) {
 #pragma GCC ivdep
   for (ptrdiff_t x = 0; x < block; x++) to[x] = by_polynomial(from[x]);
-  return true;
 }
 
 // Takes the logarithm of all but zeros and negative numbers.
@@ -179,20 +174,34 @@ ruk_status logarithm_row(ptrdiff_t length, element<float>* to, const element<flo
   constexpr bool reports_first = by_method == by_library;
   constexpr float nan = by_method == by_accurate_table ? from_bits(0x7FFC0000) : invalid_nan;
   ruk_status status = rukStsNoErr;
-  for (ptrdiff_t x = 0; x < length;) {
-    const ptrdiff_t end = has_tables ? length : min(x + block, length);
-    if (!has_tables && end - x == block && take_plain_block<by_method>(to + x, from + x)) x = end;
-    for (; x < end; x++) {
-      const float argument = from[x];
-      if (argument <= 0) {
-        const bool zero = argument == 0;
-        if (!reports_first || !status) status = zero ? rukStsSingularity : rukStsDomain;
-        to[x] = zero ? -infinity : nan;
-      } else {
-        to[x] = logarithm<by_method>(argument);
-      }
+  const auto take = [&](ptrdiff_t x, float argument) {
+    if (argument <= 0) {
+      const bool zero = argument == 0;
+      if (!reports_first || !status) status = zero ? rukStsSingularity : rukStsDomain;
+      to[x] = zero ? -infinity : nan;
+    } else {
+      to[x] = logarithm<by_method>(argument);
+    }
+  };
+  ptrdiff_t x = 0;
+  for (; !has_tables && length - x >= block; x += block) {
+    int others = 0;
+    for (ptrdiff_t i = x; i < x + block; i++) others += !is_positive_normal(from[i]);
+    if (others == block) {
+      for (ptrdiff_t i = x; i < x + block; i++) take(i, from[i]);
+      continue;
+    }
+    // A polynomial is for positive normal numbers. The others are taken again, one by one.
+    element<float> arguments[block];  // `to` may be `from`
+    if (others > 0) copy_row<float>(block, arguments, from + x);
+    take_block<by_method>(to + x, from + x);
+    for (ptrdiff_t i = 0; others > 0; i++) {
+      if (is_positive_normal(arguments[i])) continue;
+      take(x + i, arguments[i]);
+      others--;
     }
   }
+  for (; x < length; x++) take(x, from[x]);
   return status;
 }
 
