@@ -22,18 +22,33 @@ void fill(const T* pattern, T* dst, uint32_t bytes, int) {
   set<size>(pattern, dst, bytes / size);
 }
 
-// Writes pixels that lie `step` elements apart where the byte in a mask is not 0. Elsewhere a pixel
-// is written back, so that whole registers are stored.
-template <layout pixels, class T>
-void write_masked(const element<T>* from, ptrdiff_t step, element<T>* to, ptrdiff_t n,
-                  const uint8_t* mask) {
+// Writes pixels that lie `step` elements apart where the byte in a mask is not 0.
+template <layout pixels, int step, class T>
+void write_masked(const element<T>* from, element<T>* to, ptrdiff_t n, const uint8_t* mask) {
+  // Elsewhere a pixel is written back, so that whole registers are stored.
+  const auto write = [=](ptrdiff_t first, ptrdiff_t last, auto is_chosen) {
 #pragma GCC ivdep
-  for (ptrdiff_t x = 0; x < n; x++) {
+    for (ptrdiff_t x = first; x < last; x++) {
 #pragma GCC unroll 4
-    for (int c = 0; c < pixels.channels; c++) {
-      const T value = from[x * step + c];
-      element<T>& kept = to[x * pixels.stride + c];
-      kept = mask[x] ? value : kept;
+      for (int c = 0; c < pixels.channels; c++) {
+        const T value = from[x * step + c];
+        element<T>& kept = to[x * pixels.stride + c];
+        kept = is_chosen(x) ? value : kept;
+      }
+    }
+  };
+  const auto by_mask = [=](ptrdiff_t x) { return mask[x]; };  // with a bool, one loop stays scalar
+  if (pixels.channels == 1) return write(0, n, by_mask);
+  // Pixels of several channels take so long that it pays to look at the mask first.
+  constexpr ptrdiff_t block = 128;
+  for (ptrdiff_t x = 0; x < n; x += block) {
+    const ptrdiff_t end = min(x + block, n);
+    uint8_t chosen = 0;
+    for (ptrdiff_t i = x; i < end; i++) chosen += mask[i] != 0;
+    if (chosen == end - x) {
+      write(x, end, [](ptrdiff_t) { return true; });
+    } else if (chosen > 0) {
+      write(x, end, by_mask);
     }
   }
 }
@@ -41,12 +56,12 @@ void write_masked(const element<T>* from, ptrdiff_t step, element<T>* to, ptrdif
 template <layout pixels, class T>
 void set_masked(const T* pattern, T* dst, uint32_t n, const uint8_t* mask) {
   const auto value = per_channel<pixels>(pattern);
-  write_masked<pixels, T>(value.channel, 0, dst, n, mask);
+  write_masked<pixels, 0, T>(value.channel, dst, n, mask);
 }
 
 template <layout pixels, class T>
 void copy_masked(const T* src, T* dst, uint32_t n, const uint8_t* mask) {
-  write_masked<pixels, T>(src, pixels.stride, dst, n, mask);
+  write_masked<pixels, pixels.stride, T>(src, dst, n, mask);
 }
 
 template <class T>

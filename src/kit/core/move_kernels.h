@@ -30,7 +30,7 @@ KIT_KERNEL(ruk_set_pattern_32f_c3_kernel, pattern_kernel<float>, fill<c3>);
 KIT_KERNEL(ruk_set_pattern_32f_c4_kernel, pattern_kernel<float>, fill<c4>);
 
 // Writes those of `n` pixels whose byte in `mask` is not 0: the first pixel of `pattern` to each.
-// The others are written back as they were.
+// The others may be written back as they were.
 template <class T>
 using masked_set_kernel = void(const T* pattern, T* dst, uint32_t n, const uint8_t* mask);
 
