@@ -47,41 +47,60 @@ void premultiply_plane(const uint8_t* src, const uint8_t* srcAlpha, uint8_t* dst
   map_row<uint8_t>(len, rule, dst, src, srcAlpha);
 }
 
+// An operation on premultiplied colours.
 template <ruk_alpha_type operation>
-uint8_t composed(uint8_t colour1, uint8_t alpha1, uint8_t colour2, uint8_t alpha2, int premul) {
-  const shares share = shares_of(operation, alpha1, alpha2);
-  if (premul == 1) alpha1 = alpha2 = opaque;
-  return share.mix(scaled(colour1, alpha1), scaled(colour2, alpha2));
+constexpr auto mixed = [](uint8_t colour1, uint8_t alpha1, uint8_t colour2, uint8_t alpha2) {
+  return shares_of(operation, alpha1, alpha2).mix(colour1, colour2);
+};
+
+// The same for others, which are multiplied first.
+template <ruk_alpha_type operation>
+constexpr auto composed = [](uint8_t colour1, uint8_t alpha1, uint8_t colour2, uint8_t alpha2) {
+  return mixed<operation>(scaled(colour1, alpha1), alpha1, scaled(colour2, alpha2), alpha2);
+};
+
+// Calls `body` with the one that suits the sources.
+template <ruk_alpha_type operation, class Body>
+void with_rule(int premul, Body body) {
+  if (premul == 1) {
+    body(mixed<operation>);
+  } else {
+    body(composed<operation>);
+  }
 }
 
 // Atop keeps the second alpha, from which the sum of the two shares may lose one.
 template <ruk_alpha_type operation>
 uint8_t composed_alpha(uint8_t alpha1, uint8_t alpha2) {
-  return operation == ruk_alpha_atop ? alpha2
-                                     : composed<operation>(alpha1, alpha1, alpha2, alpha2, 1);
+  return operation == ruk_alpha_atop ? alpha2 : mixed<operation>(alpha1, alpha1, alpha2, alpha2);
 }
 
 template <ruk_alpha_type operation>
 void compose(const uint8_t* src1, const uint8_t* src2, uint8_t* dst, int64_t len, int premul) {
-  const auto rule = [=](rgba first, rgba second) {
-    const uint8_t alpha1 = first.alpha();
-    const uint8_t alpha2 = second.alpha();
-    const auto colour = [=](int c) {
-      return composed<operation>(first.colour(c), alpha1, second.colour(c), alpha2, premul);
+  with_rule<operation>(premul, [=](auto rule) {
+    const auto compose_pixel = [=](rgba first, rgba second) {
+      const uint8_t alpha1 = first.alpha();
+      const uint8_t alpha2 = second.alpha();
+      const auto colour = [=](int c) {
+        return rule(first.colour(c), alpha1, second.colour(c), alpha2);
+      };
+      return rgba::made_of(colour, composed_alpha<operation>(alpha1, alpha2));
     };
-    return rgba::made_of(colour, composed_alpha<operation>(alpha1, alpha2));
-  };
-  map_row<rgba>(len, rule, dst, src1, src2);
+    map_row<rgba>(len, compose_pixel, dst, src1, src2);
+  });
 }
 
 template <ruk_alpha_type operation>
 void compose_c(const uint8_t* src1, uint8_t alpha1, const uint8_t* src2, uint8_t alpha2,
                uint8_t* dst, int len, int premul) {
   if (!takes_second(operation)) src2 = src1;
-  const auto rule = [=](uint8_t colour1, uint8_t colour2) {
-    return composed<operation>(colour1, alpha1, colour2, alpha2, premul);
-  };
-  map_elements<ac4>(4 * ptrdiff_t(len), 1, rule, rows(dst, 0), rows(src1, 0), rows(src2, 0));
+  with_rule<operation>(premul, [=](auto rule) {
+    const auto compose_colour = [=](uint8_t colour1, uint8_t colour2) {
+      return rule(colour1, alpha1, colour2, alpha2);
+    };
+    map_elements<ac4>(4 * ptrdiff_t(len), 1, compose_colour, rows(dst, 0), rows(src1, 0),
+                      rows(src2, 0));
+  });
 }
 
 template <ruk_alpha_type operation>
@@ -94,10 +113,9 @@ void compose_plane(const uint8_t* src1, const uint8_t* src1Alpha, const uint8_t*
   if (!takes_second(operation)) src2 = src1;
   if (premul == 1 && clear.second == solid.second) src1Alpha = src1;
   if (premul == 1 && clear.first == solid.first) src2Alpha = src1;
-  const auto rule = [=](uint8_t colour1, uint8_t alpha1, uint8_t colour2, uint8_t alpha2) {
-    return composed<operation>(colour1, alpha1, colour2, alpha2, premul);
-  };
-  map_row<uint8_t>(len, rule, dst, src1, src1Alpha, src2, src2Alpha);
+  with_rule<operation>(premul, [=](auto rule) {
+    map_row<uint8_t>(len, rule, dst, src1, src1Alpha, src2, src2Alpha);
+  });
 }
 
 template <ruk_alpha_type operation>
