@@ -43,19 +43,22 @@ TEST(kit_lut, searches_small_images_and_allocates_for_large_ones) {
   at_every_level([](ruk_cpu_column cpu) {
     const int most_searched = cpu == ruk_cpu_sse2 ? 6400 : 4096;
     const int32_t levels[] = {0, 100, 50, 200};
+    const int32_t rising_levels[] = {0, 50, 100, 200};  // for which a table is as good, and faster
     const int32_t values[] = {1, 2, 3};
     std::vector<uint16_t> src(most_searched + 1, 75), dst(src.size());
     src[1] = 199;
     src[2] = 200;
-    const auto look_up = [&](int width) {
+    const auto look_up = [&](int width, const int32_t* levels) {
       return ruk_lut_16u_c1(src.data(), 2, dst.data(), 2, {width, 1}, values, levels, 4);
     };
-    EXPECT_EQ(look_up(most_searched + 1), rukStsNoErr);
+    EXPECT_EQ(look_up(most_searched + 1, levels), rukStsNoErr);
     EXPECT_EQ(std::tuple(dst[0], dst[1], dst[2]), std::tuple(3, 3, 200));
     const without_memory no_table;
-    EXPECT_EQ(look_up(most_searched), rukStsNoErr);
-    EXPECT_EQ(look_up(most_searched + 1), rukStsMemAllocErr);
+    EXPECT_EQ(look_up(most_searched, levels), rukStsNoErr);
+    EXPECT_EQ(look_up(most_searched + 1, levels), rukStsMemAllocErr);
     EXPECT_EQ(std::tuple(dst[0], dst[1], dst[2]), std::tuple(1, 3, 200));
+    EXPECT_EQ(look_up(most_searched, rising_levels), rukStsNoErr);
+    EXPECT_EQ(std::tuple(dst[0], dst[1], dst[2]), std::tuple(2, 3, 200));
   });
 }
 

@@ -10,8 +10,8 @@
 namespace LEVEL {
 namespace {
 
-// Up to so many pixels a search among the levels takes the place of a 16u table. The two disagree
-// where levels decrease.
+// Up to so many pixels a search among the levels can take the place of a 16u table, and does where
+// levels decrease: there the two disagree.
 constexpr int64_t most_pixels_searched = is_baseline ? 6400 : 4096;
 
 struct curve {
@@ -82,6 +82,16 @@ uint16_t search(curve points, uint16_t x) {
   return saturate<uint16_t>(points.values[first]);
 }
 
+// Whether a table gives what searches do, and sooner: it takes as long as some 2000 comparisons and
+// one for each level.
+bool is_worth_a_table(curve points, int64_t pixels) {
+  const int comparisons = 31 - __builtin_clz(points.count - 1);  // of one search
+  if (pixels * comparisons < 2000 + points.count) return false;
+  bool decrease = false;
+  for (int k = 1; k < points.count; k++) decrease |= points.levels[k] < points.levels[k - 1];
+  return !decrease;
+}
+
 template <class Shape>
 ruk_status look_up_8u(rows<const uint8_t> src, rows<uint8_t> dst, ruk_size roi, curve points,
                       Shape shape) {
@@ -126,8 +136,11 @@ ruk_status ruk_lut_16u_c1(const uint16_t* src, int srcStep, uint16_t* dst, int d
   const rows to(dst, dstStep);
   const curve points = {values, levels, nLevels};
   if (ruk_status status = check(from, to, roi, points)) return status;
-  if (int64_t(roi.width) * roi.height > most_pixels_searched) {
-    return look_up_16u(from, to, roi, points);
+  const int64_t pixels = int64_t(roi.width) * roi.height;
+  const bool can_search = pixels <= most_pixels_searched;
+  if (!can_search || is_worth_a_table(points, pixels)) {
+    const ruk_status status = look_up_16u(from, to, roi, points);
+    if (!can_search || !status) return status;
   }
   const auto searched = [=](uint16_t x) { return search(points, x); };
   map(roi.width, roi.height, searched, to, from);
