@@ -207,10 +207,11 @@ void store_saturated(uint8_t* to, eight_ints values) {
   _mm_storeu_si64(to, _mm_packus_epi16(words, words));
 }
 
-bool all_inside(const box& window, __m256 x, __m256 y) {
-  const eight_ints inside = (x >= float(window.left)) & (x <= float(window.right)) &
-                            (y >= float(window.top)) & (y <= float(window.bottom));
-  return _mm256_movemask_ps(__m256(inside)) == (1 << group) - 1;
+// A bit for each position.
+int inside(const box& window, __m256 x, __m256 y) {
+  const eight_ints lanes = (x >= float(window.left)) & (x <= float(window.right)) &
+                           (y >= float(window.top)) & (y <= float(window.bottom));
+  return _mm256_movemask_ps(__m256(lanes));
 }
 
 // Where a patch needs no clip rule. That leaves out the window's first column and row, onto which
@@ -250,16 +251,21 @@ template <class Sampler>
                              const batch<float>& positions, uint8_t* to) {
   const byte_source src = from;  // a copy that no store can change
   const int grouped = positions.count / group * group;
+  constexpr int all = (1 << group) - 1;
   for (int i = 0; i < grouped; i += group) {
-    if constexpr (std::is_same_v<Sampler, linear_fixed>) {
-      i = sample_interior(sampler, src, positions, to, i);
-      if (i == grouped) break;
-    }
     const __m256 x = _mm256_load_ps(positions.x + i);
     const __m256 y = _mm256_load_ps(positions.y + i);
-    if (src.clip.tests && !all_inside(src.clip.window, x, y)) [[unlikely]] {
-      sample_each(sampler, src, positions, to, i, i + group);
+    const int taken = src.clip.tests ? inside(src.clip.window, x, y) : all;
+    if (taken != all) [[unlikely]] {
+      if (taken != 0) sample_each(sampler, src, positions, to, i, i + group);
       continue;
+    }
+    if constexpr (std::is_same_v<Sampler, linear_fixed>) {
+      const int end = sample_interior(sampler, src, positions, to, i);
+      if (end > i) {
+        i = end - group;
+        continue;
+      }
     }
     const eight_taps across = place(x, src.last.x);
     const eight_taps down = place(y, src.last.y);
