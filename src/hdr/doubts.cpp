@@ -80,7 +80,7 @@ class moving_squares {
         kinds(qz_lx_roi_grid_dims(map, squares.tile)),
         list(new_array<ruk_point>(squares.count())) {
     if (!*this) return;
-    // Near its edges the dark frame may not show the scene.
+    // Near its edges the dark frame may not show the scene, so nothing there is sure.
     const ruk_point edge = {kinds.width / 16, kinds.height / 16};
     for_each([&](ruk_point at) {
       const bool is_inside = at.x >= edge.x && at.x < kinds.width - edge.x && at.y >= edge.y &&
@@ -94,7 +94,7 @@ class moving_squares {
   // Doubtful squares that touch have moved together or not at all. Their outline is where they meet
   // still or faint ones. For each side of it, the rule tells from the square there and one beyond
   // it how much speaks for motion; less than 0 speaks against it. Afterwards, the faint squares are
-  // doubtful, too.
+  // doubtful, too: the next time they join the regions that have stayed.
   template <class Rule>
   void settle_regions(const Rule& evidence) {
     for (int row = 0; row < kinds.height; row++) {
@@ -121,7 +121,7 @@ class moving_squares {
   }
 
  private:
-  // Into some 200 along the longer side. One block alone is noisy.
+  // Into 200 to 300 along the longer side, fewer if the frame is small. One block alone is noisy.
   static tile_grid cut(ruk_size map) {
     const int side = std::max({2, map.width / 200, map.height / 200});
     return {map, {side, side}};
@@ -198,8 +198,8 @@ class moving_squares {
 };
 
 // White clothes before a white wall seem to stand still, and so does whoever has left that wall.
-// But a face or a shadow is seldom white. So near something large that has surely moved, a colour
-// that is a little unusual tells, unless it is a detail alone, as in the view from a window.
+// But a face or a shadow is seldom white. So near what has surely moved, a colour that is a little
+// unusual tells, unless it fills no square, like the details in the view from a window.
 bool ask_neighbours(const frame_pair& frames, const usual_colours& usual,
                     const ghost_maps<uint8_t>& raw) {
   // Both rules are for what the reference shows white, or nearly.
@@ -214,7 +214,7 @@ bool ask_neighbours(const frame_pair& frames, const usual_colours& usual,
     return usual.is_unusual(frames, x, y, {4, spreads});
   };
   const auto kind_of = [&](ruk_rect square) {
-    // Less takes clouds beside the sun for motion.
+    // What is right around it must have moved, too. Less takes clouds beside the sun for motion.
     const ruk_rect larger = with_border(square, square.width / 4 + 1, raw.luma.size());
     if (holds_for(larger, surely)) return moving_squares::sure;
     const auto differs = [&](float spreads) {
