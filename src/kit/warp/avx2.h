@@ -207,11 +207,17 @@ void store_saturated(uint8_t* to, eight_ints values) {
   _mm_storeu_si64(to, _mm_packus_epi16(words, words));
 }
 
-// A bit for each position.
-int inside(const box& window, __m256 x, __m256 y) {
-  const eight_ints lanes = (x >= float(window.left)) & (x <= float(window.right)) &
-                           (y >= float(window.top)) & (y <= float(window.bottom));
-  return _mm256_movemask_ps(__m256(lanes));
+constexpr int whole_group = (1 << group) - 1;
+
+// A bit for each pixel of the group from pixel `i` on that the clip rule lets through.
+int unclipped(const byte_source& src, const batch<float>& positions, int i) {
+  if (!src.clip.tests) return whole_group;
+  const auto [left, top, right, bottom] = src.clip.window;
+  const __m256 x = _mm256_load_ps(positions.x + i);
+  const __m256 y = _mm256_load_ps(positions.y + i);
+  const eight_ints inside =
+      (x >= float(left)) & (x <= float(right)) & (y >= float(top)) & (y <= float(bottom));
+  return _mm256_movemask_ps(__m256(inside));
 }
 
 // Where a patch needs no clip rule. That leaves out the window's first column and row, onto which
@@ -251,22 +257,18 @@ template <class Sampler>
                              const batch<float>& positions, uint8_t* to) {
   const byte_source src = from;  // a copy that no store can change
   const int grouped = positions.count / group * group;
-  constexpr int all = (1 << group) - 1;
   for (int i = 0; i < grouped; i += group) {
-    const __m256 x = _mm256_load_ps(positions.x + i);
-    const __m256 y = _mm256_load_ps(positions.y + i);
-    const int taken = src.clip.tests ? inside(src.clip.window, x, y) : all;
-    if (taken != all) [[unlikely]] {
-      if (taken != 0) sample_each(sampler, src, positions, to, i, i + group);
+    if (unclipped(src, positions, i) == 0) continue;
+    if constexpr (std::is_same_v<Sampler, linear_fixed>) {
+      i = sample_interior(sampler, src, positions, to, i);
+      if (i == grouped) break;
+    }
+    if (unclipped(src, positions, i) != whole_group) [[unlikely]] {
+      sample_each(sampler, src, positions, to, i, i + group);
       continue;
     }
-    if constexpr (std::is_same_v<Sampler, linear_fixed>) {
-      const int end = sample_interior(sampler, src, positions, to, i);
-      if (end > i) {
-        i = end - group;
-        continue;
-      }
-    }
+    const __m256 x = _mm256_load_ps(positions.x + i);
+    const __m256 y = _mm256_load_ps(positions.y + i);
     const eight_taps across = place(x, src.last.x);
     const eight_taps down = place(y, src.last.y);
     const tap_pairs pairs = fetch(src, across.first, down.first);
