@@ -86,7 +86,7 @@ uint16_t search(curve points, uint16_t x) {
 // one for each level.
 bool is_worth_a_table(curve points, int64_t pixels) {
   const int comparisons = 31 - __builtin_clz(points.count - 1);  // of one search
-  if (pixels * comparisons < 2000 + points.count) return false;
+  if (pixels * comparisons - points.count < 2000) return false;
   bool decrease = false;
   for (int k = 1; k < points.count; k++) decrease |= points.levels[k] < points.levels[k - 1];
   return !decrease;
