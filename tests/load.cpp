@@ -126,6 +126,13 @@ TEST_P(any_target, neither_heeds_nor_changes_the_floating_point_state_of_the_hos
   }
 }
 
+TEST_P(any_target, makes_the_same_pictures_on_every_processor) {
+  at_every_level([&](ruk_cpu_column cpu) {
+    if (cpu < ruk_cpu_ssse3) return;  // where the kit warps otherwise
+    EXPECT_TRUE(outputs_of(where, drawn) == alone);
+  });
+}
+
 long thread_count() {
   const std::string status = content_of("/proc/self/status"), key = "Threads:";
   return std::stol(status.substr(status.find(key) + key.size()));

@@ -1,5 +1,5 @@
-// Iteratively reweighted least squares. Decompositions, roots and sums are the kit's, so the last
-// bits of a solution depend on the processor level.
+// Iteratively reweighted least squares. The kit's levels differ in the last bits of decompositions,
+// roots and sums. All processors take those of the lowest one, so that they make the same pictures.
 #include "registration/robust_solve.h"
 
 #include <algorithm>
@@ -53,7 +53,7 @@ float median_of(std::span<float> values) {
 
 float sum_of(const float* values, int count) {
   float sum = 0;
-  (void)ruk_sum_32f(values, count, &sum, ruk_hint_accurate);
+  (void)sse2::ruk_sum_32f(values, count, &sum, ruk_hint_accurate);
   return sum;
 }
 
@@ -143,7 +143,7 @@ bool linear_system::reweigh(weight_function weigh, float tuning) {
   if (!(scale > 0)) return false;
   std::copy_n(errors, height, weights);
   weigh({weights, size_t(height)}, scale, tuning);
-  (void)ruk_sqrt_32f(weights, roots, height);
+  (void)sse2::ruk_sqrt_32f(weights, roots, height);
   return true;
 }
 
@@ -151,21 +151,21 @@ bool linear_system::reweigh(weight_function weigh, float tuning) {
 bool linear_system::qz_lx_least_squares_qr(unknowns& x) {
   for (int i = 0; i < height; i++) {
     for (int j = 0; j < width; j++) decomposed[i * width + j] = jacobian[i * width + j] * roots[i];
+    weighted[i] = residuals[i] * roots[i];
   }
-  (void)ruk_mul_32f(residuals, roots, weighted, height);
 
   const int row = width * element;
-  return ruk_matrix_qr_decomp_32f(decomposed, row, element, scratch, decomposed, row, element,
-                                  width, height) == rukStsNoErr &&
-         ruk_matrix_qr_back_subst_32f(decomposed, row, element, scratch, weighted, element,
-                                      x.data(), element, width, height) == rukStsNoErr;
+  return sse2::ruk_matrix_qr_decomp_32f(decomposed, row, element, scratch, decomposed, row, element,
+                                        width, height) == rukStsNoErr &&
+         sse2::ruk_matrix_qr_back_subst_32f(decomposed, row, element, scratch, weighted, element,
+                                            x.data(), element, width, height) == rukStsNoErr;
 }
 
 // Notes the errors that `x` leaves, and returns the weighted mean of their squares.
 float linear_system::cost_of(const unknowns& x) {
   alignas(64) const unknowns aligned = x;
-  (void)ruk_matrix_mul_mv_32f(jacobian, width * element, element, width, height, aligned.data(),
-                              element, width, errors, element);
+  (void)sse2::ruk_matrix_mul_mv_32f(jacobian, width * element, element, width, height,
+                                    aligned.data(), element, width, errors, element);
   for (int i = 0; i < height; i++) {
     errors[i] = residuals[i] - errors[i];
     scratch[i] = square(roots[i] * errors[i]);

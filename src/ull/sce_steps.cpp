@@ -20,26 +20,26 @@ std::optional<tone_curve> global_contrast_enhancement(const qz_lx_sce_settings& 
   const int knee = 8 * std::min(int(256 * high), 256);
   tone_curve curve;
   constexpr int count = std::size(curve.of);
-  // The kit's quotients depend on where they lie.
-  alignas(64) float levels[count], lifted[count], gains[count];
-  for (int i = 0; i < count; i++) levels[i] = lifted[i] = i / 8.0f;
+  float lifted[count];
+  for (int i = 0; i < count; i++) lifted[i] = i / 8.0f;
   const float origin = float(std::log(double(p)));
   const float range = float(std::log(double(p + high)) - std::log(double(p)));
-  for (int i = 0; i < knee; i++) lifted[i] = levels[i] * (1.0f / 255) + p;
-  // The kit's steps, in turn: their last bits are part of the result.
+  for (int i = 0; i < knee; i++) lifted[i] = lifted[i] * (1.0f / 255) + p;
+  // The kit's steps, in turn: their last bits are part of the result. Those of logarithms differ
+  // between levels, so every processor takes the lowest one's.
   for (const ruk_status status :
-       {ruk_ln_32f(lifted, lifted, knee), ruk_sub_c_32f(lifted, origin, lifted, knee),
-        ruk_div_c_32f(lifted, range, lifted, knee), ruk_mul_c_32f(lifted, 255 * high, lifted, knee),
-        ruk_div_32f(levels, lifted, gains, count)}) {
+       {sse2::ruk_ln_32f(lifted, lifted, knee), ruk_sub_c_32f(lifted, origin, lifted, knee),
+        ruk_div_c_32f(lifted, range, lifted, knee),
+        ruk_mul_c_32f(lifted, 255 * high, lifted, knee)}) {
     if (status >= 0) continue;
     LX_LOG_KIT(status, QZ_LX_SCE);
     return std::nullopt;
   }
 
-  gains[0] = gains[1];  // 0 / 0
   for (int i = 0; i < count; i++) {
-    const int gain = std::min(round_half_away(4096 * gains[i]), 4 * 4096);  // or details overflow
-    curve.of[i] = {int16_t(round_half_away(8 * lifted[i])), int16_t(gain)};
+    const int lit = std::max(i, 1);                            // 0 / 0
+    const float gain = std::min(8 * lifted[lit] / lit, 4.0f);  // or details overflow
+    curve.of[i] = {int16_t(round_half_away(8 * lifted[i])), int16_t(round_half_away(4096 * gain))};
   }
   return curve;
 }

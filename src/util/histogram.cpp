@@ -1,8 +1,6 @@
 // Counting through the kit, and the sums and searches on what was counted.
 #include "util/histogram.h"
 
-#include <xmmintrin.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <numeric>
@@ -37,19 +35,12 @@ ruk_status count_with(const Count& count, log_source source, plane<const T> imag
                buffer.get());
 }
 
-// The processor's estimate of 12 bits, refined once. Its last bits differ between processors.
-float approximate_reciprocal(float value) {
-  const float estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(value)));
-  return 2 * estimate - estimate * value * estimate;
-}
-
-// The running sum of the bins' shares, scaled to `bits`.
-template <class Share>
-void accumulate_shares(const int32_t* bins, int count, int bits, int32_t* table, Share share_of) {
+// The running sum of the bins' shares of `total`, scaled to `bits`.
+void accumulate_shares(const int32_t* bins, int count, int32_t total, int bits, int32_t* table) {
   const float scale = (1 << bits) - 1;
   float sum = 0;
   for (int i = 0; i < count; i++) {
-    sum += share_of(float(bins[i]));
+    sum += float(bins[i]) / float(total);
     table[i] = int32_t(sum * scale);
   }
 }
@@ -104,8 +95,7 @@ int qz_lx_compute_histogram(plane<const uint8_t> image, qz_lx_hist256& out, bool
 }
 
 void qz_lx_hist256_cdf_lut_bits(qz_lx_hist256& histogram, int bits) {
-  const float each = approximate_reciprocal(float(histogram.total));
-  accumulate_shares(histogram.bins, 256, bits, histogram.lut, [=](float n) { return n * each; });
+  accumulate_shares(histogram.bins, 256, histogram.total, bits, histogram.lut);
   histogram.bits = bits;
 }
 
@@ -125,8 +115,7 @@ std::optional<qz_lx_histogram> qz_lx_histogram_alloc(int bits, int count) {
 }
 
 void qz_lx_histogram_cdf(qz_lx_histogram& histogram, int bits, int32_t total) {
-  accumulate_shares(histogram.bins.get(), histogram.count, bits, histogram.cdf.get(),
-                    [=](float n) { return n / float(total); });
+  accumulate_shares(histogram.bins.get(), histogram.count, total, bits, histogram.cdf.get());
   histogram.bits = bits;
 }
 

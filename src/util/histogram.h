@@ -29,8 +29,7 @@ struct qz_lx_hist256 {
 // left pixel of each block of 2 x 2 that counts.
 int qz_lx_compute_histogram(plane<const uint8_t> image, qz_lx_hist256& out, bool half = false);
 
-// Write lut and bits. The sums run in single precision from the processor's estimate of 1 / total,
-// so a table of 8 bits ends at 255 or at 254.
+// Write lut and bits. The sums run in single precision, so a table of 8 bits ends at 255 or at 254.
 void qz_lx_hist256_cdf_lut_bits(qz_lx_hist256& histogram, int bits);
 inline void qz_lx_hist256_cdf_lut(qz_lx_hist256& histogram) {
   qz_lx_hist256_cdf_lut_bits(histogram, 8);
