@@ -217,12 +217,20 @@ TEST(kit_convolution, divides_as_each_level_does) {
     EXPECT_EQ(over_flat<int16_t>(filter_2d, 6500, {32767, -32766, 0}, 1000, 16), 6);
     EXPECT_EQ(over_flat<int16_t>(filter_2d, 6500, {32766, -32765, 2, -2}, 1000, 16), 6);
     EXPECT_EQ(over_flat<int16_t>(filter_2d, 24576, {1024}, (1 << 24) + 1, 1), 2);
+    EXPECT_EQ(over_flat<int16_t>(filter_2d, 2453, {32766, 32766, 0}, 500000, 16),
+              level == ruk_cpu_sse2 ? 321 : 322);
+    // 5 / 6 is a float before it meets the pixel.
+    EXPECT_EQ(over_flat<int16_t>(row_filter, 15, {5, 0, 0}, 6, 32), 13);
+    // 287 times the float next to 1 / 82 is just below 3.5.
+    EXPECT_EQ(over_flat<uint8_t>(row_filter, 41, {7, 0, 0}, 82, 32), 3);
 
     // The sum is 148.5 * 2^21 + 10, which a float cannot tell from the tie.
     std::vector<int32_t> kernel(42, 32766);
     kernel.push_back(20362);
-    EXPECT_EQ(over_flat<uint8_t>(filter_2d, 223, kernel, 1 << 21, 1),
-              level == ruk_cpu_avx2 ? 148 : 149);
+    for (int width : {1, 32}) {
+      EXPECT_EQ(over_flat<uint8_t>(filter_2d, 223, kernel, 1 << 21, width),
+                level == ruk_cpu_avx2 ? 148 : 149);
+    }
     EXPECT_EQ(over_flat<uint8_t>(row_filter, 223, kernel, 1 << 21, 16), 149);
     EXPECT_EQ(over_flat<uint8_t>(row_filter, 1, {INT32_MIN}, INT32_MIN, 1), 1);
   });
@@ -246,6 +254,15 @@ TEST(kit_convolution, rounds_in_the_callers_mode_where_a_level_has_vectors) {
               truncated_from(ruk_cpu_sse3));
     EXPECT_EQ(over_flat<int16_t>(filter_32f, 1, {1, 3, 3}, 2, 16), truncated_from(ruk_cpu_avx));
     std::fesetround(FE_TONEAREST);
+  });
+}
+
+TEST(kit_convolution, raises_no_exception_where_a_pixel_saturates) {
+  at_every_level([](ruk_cpu_column) {
+    std::feclearexcept(FE_ALL_EXCEPT);
+    EXPECT_EQ(over_flat<uint8_t>(filter_2d, 255, {-3, -3}, -4, 32), 255);
+    EXPECT_EQ(over_flat<int16_t>(filter_2d, 32767, {-3, -3, -1}, -4, 32), 32767);
+    EXPECT_FALSE(std::fetestexcept(FE_ALL_EXCEPT));
   });
 }
 

@@ -130,9 +130,9 @@ bool takes_vectors(const real_filter& filter, direction along) {
 
 // With a power of two as the divisor, floats hold every partial sum of such taps exactly. All
 // orders then give what integers give.
-bool floats_are_exact(const integer_filter& filter) {
+bool floats_are_exact(const integer_filter& filter, int divisor) {
   constexpr int64_t exact_integers = int64_t(1) << std::numeric_limits<float>::digits;
-  return sum_of_magnitudes(filter) <= exact_integers / -lowest<int16_t>;
+  return shift_of(divisor) >= 0 && sum_of_magnitudes(filter) <= exact_integers / -lowest<int16_t>;
 }
 
 int64_t work_words(const integer_filter& filter, direction along) {
@@ -158,8 +158,8 @@ ruk_status convolve_line(integer_filter given, int divisor, direction along, flo
     filter.cut_steps_to_whole_pixels();
   }
 
-  if (floats_are_exact(given) && rounds_to_nearest() &&
-      convolve_in_pairs(given, divisor, work.pairs())) {
+  if (floats_are_exact(given, divisor) && rounds_to_nearest() &&
+      convolve_in_pairs<sums_16s>(given, divisor, work.pairs())) {
     return rukStsNoErr;
   }
   const auto convolve_row = !vectors ? plain_row : has_wide_floats ? avx_row : sse_row;

@@ -44,14 +44,6 @@ void convolve_and_shift(const convolution<T, int32_t>& filter, int shift) {
   convolve_region<Sum>(filter, [=](Sum sum) { return saturate<T>(round_half_even(sum, shift)); });
 }
 
-// Multiplies by the divisor's reciprocal and rounds in the caller's mode.
-template <class T>
-void convolve_and_scale(const convolution<T, int32_t>& filter, int divisor) {
-  const float factor = 1 / float(divisor);
-  const auto scaled = [=](int32_t sum) { return pixel_by_mode<T>(float(sum) * factor); };
-  convolve_region<int32_t>(filter, scaled);
-}
-
 // What a level's form of an 8u filter does with the divisor.
 enum class divisor_form {
   plain,       // a power of two is a shift, any other a factor; halves go to even
@@ -60,15 +52,22 @@ enum class divisor_form {
 };
 
 void convolve_8u(const filter_8u& filter, int divisor, divisor_form form, tap_pair* pairs) {
-  const bool may_shift = form != divisor_form::all_factors;
-  // The sums of the pairs are so small that a factor rounds them as a shift does.
-  if ((may_shift || rounds_to_nearest()) && convolve_in_pairs(filter, divisor, pairs)) return;
-  if (may_shift && shift_of(divisor) > 0) {
-    convolve_and_shift<int32_t>(filter, shift_of(divisor));
+  const int shift = form == divisor_form::all_factors ? -1 : shift_of(divisor);
+  // Floats hold the sums of the pairs, so a factor rounds them as a shift does. Negative divisors
+  // are left to the forms below, which raise no exception where a pixel saturates.
+  if (shift >= 0 || (rounds_to_nearest() && divisor > 0)) {
+    if constexpr (has_byte_shuffle) {
+      if (convolve_in_pairs<small_sums_8u>(filter, divisor, pairs)) return;
+    }
+    if (convolve_in_pairs<sums_8u>(filter, divisor, pairs)) return;
+  }
+  const float factor = 1 / float(divisor);
+  if (shift > 0) {
+    convolve_and_shift<int32_t>(filter, shift);
   } else if (form != divisor_form::plain) {
-    convolve_and_scale(filter, divisor);
+    convolve_region<int32_t>(
+        filter, [=](int32_t sum) { return pixel_by_mode<uint8_t>(float(sum) * factor); });
   } else {
-    const float factor = 1 / float(divisor);
     convolve_region<int32_t>(
         filter, [=](int32_t sum) { return pixel_half_even<uint8_t>(float(sum) * factor); });
   }
@@ -91,16 +90,14 @@ divisor_form divisor_form_2d(const filter_8u& filter) {
                                                         : divisor_form::plain;
 }
 
-void convolve_16s(const filter_16s& filter, int divisor) {
+void convolve_16s(const filter_16s& filter, int divisor, tap_pair* pairs) {
   const int shift = shift_of(divisor);
   const bool vectors = filter.suits_vectors(filter.kernel_size.width) &&
                        taps_lie_within(filter, lowest_vector_tap, highest_vector_tap) &&
                        sum_of_magnitudes(filter) <= largest_vector_gain;
-  if (vectors && shift > 0) {
-    convolve_and_shift<int32_t>(filter, shift);
-  } else if (vectors) {
-    convolve_and_scale(filter, divisor);
-  } else if (shift > 0) {
+  // The vector forms multiply by the reciprocal, and pairs serve them all. The plain form divides.
+  if ((vectors || shift >= 0) && convolve_in_pairs<sums_16s>(filter, divisor, pairs)) return;
+  if (shift > 0) {
     convolve_and_shift<int64_t>(filter, shift);
   } else {
     const double rounded_divisor = float(divisor);
@@ -148,7 +145,7 @@ ruk_status ruk_filter_16s_c1(const int16_t* src, int srcStep, int16_t* dst, int 
   const pair_memory work(work_words(filter, 4, dstRoi.width));
   if (work.is_missing()) return rukStsMemAllocErr;
   filter.cut_steps_to_whole_pixels();
-  if (!convolve_in_pairs(filter, divisor, work.pairs())) convolve_16s(filter, divisor);
+  convolve_16s(filter, divisor, work.pairs());
   return rukStsNoErr;
 }
 

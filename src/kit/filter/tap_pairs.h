@@ -1,5 +1,5 @@
-// The fast form of the convolutions that pyramids are smoothed with: small integer taps over a
-// power of two. One instruction applies two taps, and the sums never leave their registers.
+// The fast form of the convolutions with integer taps that fit 16 bits. One instruction applies two
+// taps, and the sums never leave their registers.
 #pragma once
 
 #include <cstring>
@@ -59,48 +59,90 @@ class pair_memory {
 };
 
 using pixels = widest_register;
+typedef int16_t words __attribute__((vector_size(sizeof(pixels))));
+typedef int32_t ints __attribute__((vector_size(sizeof(pixels))));
 
-// How a type of pixel is weighted. The sums are twice as wide as the pixels, so a vector of pixels
-// has a low and a high vector of sums.
-template <class T>
-struct pair_arithmetic;
+// The products of sums and a factor, as pixel_by_mode rounds them for 16s.
+inline ints scaled(ints sums, float factor) {
+  const auto products = KIT_WIDEST(cvtepi32_ps)(pixels(sums)) * factor;
+  const auto limit = KIT_WIDEST(set1_ps)(highest<int16_t>);
+  return ints(KIT_WIDEST(cvtps_epi32)(KIT_WIDEST(min_ps)(products, limit)));
+}
 
-template <>
-struct pair_arithmetic<uint8_t> {
-  using weight = int8_t;
-  using sum = int16_t;
-  typedef sum sums __attribute__((vector_size(sizeof(pixels))));
-  static constexpr int largest_magnitude = 255;
+// As the upper half of 32 bits a sum is 2^16 times as large, and the factor makes up for it.
+inline words scaled(words sums, float factor) {
+  const pixels low = KIT_WIDEST(unpacklo_epi16)(pixels{}, pixels(sums));
+  const pixels high = KIT_WIDEST(unpackhi_epi16)(pixels{}, pixels(sums));
+  factor /= 1 << 16;
+  return words(KIT_WIDEST(packs_epi32)(pixels(scaled(ints(low), factor)),
+                                       pixels(scaled(ints(high), factor))));
+}
 
-  static void add(sums& low, sums& high, pixels first, pixels second, pixels weights) {
-    low += sums(KIT_WIDEST(maddubs_epi16)(KIT_WIDEST(unpacklo_epi8)(first, second), weights));
-    high += sums(KIT_WIDEST(maddubs_epi16)(KIT_WIDEST(unpackhi_epi8)(first, second), weights));
-  }
-  static pixels saturated(sums low, sums high) {
-    return KIT_WIDEST(packus_epi16)(pixels(low), pixels(high));
-  }
-};
-
-template <>
-struct pair_arithmetic<int16_t> {
+// The sums of a register of 16s outputs fill two registers. `divided` is the rule for one of these.
+struct sums_16s {
   using weight = int16_t;
   using sum = int32_t;
-  typedef sum sums __attribute__((vector_size(sizeof(pixels))));
-  static constexpr int largest_magnitude = 32768;
+  static constexpr sum largest = highest<sum>;
 
-  static void add(sums& low, sums& high, pixels first, pixels second, pixels weights) {
-    low += sums(KIT_WIDEST(madd_epi16)(KIT_WIDEST(unpacklo_epi16)(first, second), weights));
-    high += sums(KIT_WIDEST(madd_epi16)(KIT_WIDEST(unpackhi_epi16)(first, second), weights));
+  explicit sums_16s(sum start) : low(ints{} + start), high(low) {}
+
+  void add(pixels first, pixels second, pixels weights) {
+    low += ints(KIT_WIDEST(madd_epi16)(KIT_WIDEST(unpacklo_epi16)(first, second), weights));
+    high += ints(KIT_WIDEST(madd_epi16)(KIT_WIDEST(unpackhi_epi16)(first, second), weights));
   }
-  static pixels saturated(sums low, sums high) {
-    return KIT_WIDEST(packs_epi32)(pixels(low), pixels(high));
+  template <class Rule>
+  pixels outputs(Rule divided) const {
+    return KIT_WIDEST(packs_epi32)(pixels(divided(low)), pixels(divided(high)));
   }
+
+  ints low, high;
+};
+
+// For 8u outputs, each half of the pixels is made as wide as those of 16s.
+struct sums_8u {
+  using weight = int16_t;
+  using sum = int32_t;
+  static constexpr sum largest = 1 << 24;  // floats hold all up to here
+
+  explicit sums_8u(sum start) : low(start), high(start) {}
+
+  void add(pixels first, pixels second, pixels weights) {
+    low.add(KIT_WIDEST(unpacklo_epi8)(first, pixels{}), KIT_WIDEST(unpacklo_epi8)(second, pixels{}),
+            weights);
+    high.add(KIT_WIDEST(unpackhi_epi8)(first, pixels{}),
+             KIT_WIDEST(unpackhi_epi8)(second, pixels{}), weights);
+  }
+  template <class Rule>
+  pixels outputs(Rule divided) const {
+    return KIT_WIDEST(packus_epi16)(low.outputs(divided), high.outputs(divided));
+  }
+
+  sums_16s low, high;
+};
+
+// For 8u outputs whose sums fit 16 bits.
+struct small_sums_8u {
+  using weight = int8_t;
+  using sum = int16_t;
+  static constexpr sum largest = highest<sum>;
+
+  explicit small_sums_8u(sum start) : low(words{} + start), high(low) {}
+
+  void add(pixels first, pixels second, pixels weights) {
+    low += words(KIT_WIDEST(maddubs_epi16)(KIT_WIDEST(unpacklo_epi8)(first, second), weights));
+    high += words(KIT_WIDEST(maddubs_epi16)(KIT_WIDEST(unpackhi_epi8)(first, second), weights));
+  }
+  template <class Rule>
+  pixels outputs(Rule divided) const {
+    return KIT_WIDEST(packus_epi16)(pixels(divided(low)), pixels(divided(high)));
+  }
+
+  words low, high;
 };
 
 // Lists the taps that are not zero, two by two. Returns the end of the list.
-template <class T>
+template <class Weight, class T>
 tap_pair* list_pairs(const window<T, int32_t>& window, tap_pair* pairs) {
-  using weight = typename pair_arithmetic<T>::weight;
   ptrdiff_t listed = 0;
   for (int y = 0; y < window.size.height; y++) {
     for (int x = 0; x < window.size.width; x++) {
@@ -111,58 +153,30 @@ tap_pair* list_pairs(const window<T, int32_t>& window, tap_pair* pairs) {
       tap_pair& pair = pairs[listed++ / 2];
       if (half == 0) pair = {{offset, offset}, 0};
       pair.offset[half] = offset;
-      element<weight>* const weights = reinterpret_cast<weight*>(&pair.weights);
-      for (size_t i = half; i < sizeof pair.weights / sizeof(weight); i += 2) weights[i] = tap;
+      element<Weight>* const weights = reinterpret_cast<Weight*>(&pair.weights);
+      for (size_t i = half; i < sizeof pair.weights / sizeof(Weight); i += 2) weights[i] = tap;
     }
   }
   return pairs + (listed + 1) / 2;
 }
 
-// The sums of one vector of outputs, on their way to being divided by 2^shift. To round half to
-// even they start at just under a half, and take one more at the end where the quotient is odd.
-template <class T>
-class vector_sums {
- public:
-  explicit vector_sums(int shift) : shift(shift) {
-    const sum under_half = ((1 << shift) - 1) / 2;
-    low = high = sums{} + under_half;
-  }
-
-  // `window` is the first pixel of the first output's window.
-  void add(const tap_pair& pair, const void* window) {
-    pixels first, second;
-    std::memcpy(&first, static_cast<const char*>(window) + pair.offset[0], sizeof first);
-    std::memcpy(&second, static_cast<const char*>(window) + pair.offset[1], sizeof second);
-    arithmetic::add(low, high, first, second, KIT_WIDEST(set1_epi32)(pair.weights));
-  }
-
-  void store(void* to) const {
-    const pixels result = arithmetic::saturated(divided(low), divided(high));
-    std::memcpy(to, &result, sizeof result);
-  }
-
- private:
-  using arithmetic = pair_arithmetic<T>;
-  using sum = typename arithmetic::sum;
-  using sums = typename arithmetic::sums;
-
-  sums divided(sums value) const {
-    const sum odd = shift > 0;
-    return (value + ((value >> shift) & odd)) >> shift;
-  }
-
-  int shift;
-  sums low;
-  sums high;
-};
-
-// Makes two vectors of outputs at a time. A row holds at least one; its last ones overlap.
-template <class T>
+// Makes two registers of outputs at a time. A row holds at least one; its last ones overlap.
+template <class Sums, class T, class Rule>
 void apply_pairs(const convolution<T, int32_t> filter, const tap_pair* pairs, const tap_pair* end,
-                 int shift) {
+                 Sums start, Rule divided) {
   constexpr ptrdiff_t lanes = sizeof(pixels) / sizeof(T);
   const ptrdiff_t width = filter.roi.width;
   const rows<const T> src = filter.window_at(0, 0).samples;
+  const auto add = [](Sums& sums, const tap_pair& pair, const void* window) {
+    pixels first, second;
+    std::memcpy(&first, static_cast<const char*>(window) + pair.offset[0], sizeof first);
+    std::memcpy(&second, static_cast<const char*>(window) + pair.offset[1], sizeof second);
+    sums.add(first, second, KIT_WIDEST(set1_epi32)(pair.weights));
+  };
+  const auto store = [=](const Sums& sums, void* to) {
+    const pixels outputs = sums.outputs(divided);
+    std::memcpy(to, &outputs, sizeof outputs);
+  };
   for (ptrdiff_t y = 0; y < filter.roi.height; y++) {
     const element<T>* const from = src[y];
     element<T>* const to = filter.dst[y];
@@ -170,35 +184,43 @@ void apply_pairs(const convolution<T, int32_t> filter, const tap_pair* pairs, co
       const ptrdiff_t left_x = min(x, width - lanes);
       const ptrdiff_t right_x = min(x + lanes, width - lanes);
       filter.fetch_ahead(x, y);
-      vector_sums<T> left(shift);
-      vector_sums<T> right(shift);
+      Sums left = start;
+      Sums right = start;
       for (const tap_pair* pair = pairs; pair < end; pair++) {
-        left.add(*pair, from + left_x);
-        right.add(*pair, from + right_x);
+        add(left, *pair, from + left_x);
+        add(right, *pair, from + right_x);
       }
-      left.store(to + left_x);
-      right.store(to + right_x);
+      store(left, to + left_x);
+      store(right, to + right_x);
     }
   }
 }
 
-// Stores the exact sums over the divisor, rounded half to even. Does nothing and returns false
-// where the level, the width, the taps or the divisor do not allow it.
-template <class T>
+// Divides the exact sums by a power of two and rounds half to even. Any other divisor is a factor,
+// as in pixel_by_mode(float(sum) * factor). Does nothing and returns false where the level, the
+// width or the taps do not allow it.
+template <class Sums, class T>
 bool convolve_in_pairs(const convolution<T, int32_t>& filter, int divisor, tap_pair* pairs) {
-  if constexpr (!has_byte_shuffle) {
-    return false;
+  using weight = typename Sums::weight;
+  using sum = typename Sums::sum;
+  const int shift = shift_of(divisor);
+  const int half = shift > 0 ? divisor / 2 : 0;
+  if (is_baseline || filter.roi.width * sizeof(T) < sizeof(pixels)) return false;
+  if (!taps_lie_within(filter, lowest<weight>, highest<weight>)) return false;
+  const int64_t largest_pixel = max<int>(highest<T>, -lowest<T>);
+  if (sum_of_magnitudes(filter) * largest_pixel + half > Sums::largest) return false;
+
+  const tap_pair* const end = list_pairs<weight>(filter.window_at(0, 0), pairs);
+  if (shift < 0) {
+    const float factor = 1 / float(divisor);
+    apply_pairs(filter, pairs, end, Sums(0), [=](auto sums) { return scaled(sums, factor); });
   } else {
-    using arithmetic = pair_arithmetic<T>;
-    using weight = typename arithmetic::weight;
-    const int shift = shift_of(divisor);
-    if (shift < 0 || filter.roi.width * sizeof(T) < sizeof(pixels)) return false;
-    if (!taps_lie_within(filter, lowest<weight>, highest<weight>)) return false;
-    const int64_t largest_sum = sum_of_magnitudes(filter) * arithmetic::largest_magnitude;
-    if (largest_sum + divisor / 2 > highest<typename arithmetic::sum>) return false;
-    apply_pairs(filter, pairs, list_pairs(filter.window_at(0, 0), pairs), shift);
-    return true;
+    // The sums start at just under a half, and take one more at the end where the quotient is odd.
+    const sum odd = shift > 0;
+    apply_pairs(filter, pairs, end, Sums(half - odd),
+                [=](auto sums) { return (sums + ((sums >> shift) & odd)) >> shift; });
   }
+  return true;
 }
 
 }  // namespace
