@@ -255,6 +255,18 @@ TEST(ull_on_the_unit, lets_the_first_frame_stand_in_for_one_that_it_cannot_use) 
   EXPECT_GT(correlation(of_two, of_all, all_of(of_all)), 0.99);
 }
 
+TEST(ull_on_the_unit, leaves_out_a_first_frame_as_it_does_a_last) {
+  for (const int count : {2, 3}) {
+    std::vector shots = scene::dark_burst(64, 48, count);
+    ull_call without_first(shots);
+    std::ranges::rotate(shots, shots.begin() + 1);
+    ull_call without_last(shots);
+    without_first.ignored = without_last.ignored = std::vector<int32_t>(count);
+    without_first.ignored.front() = without_last.ignored.back() = 1;
+    EXPECT_TRUE(on_the_unit(without_first) == on_the_unit(without_last)) << count;
+  }
+}
+
 TEST(ull_on_the_unit, makes_whole_pictures_of_small_frames_and_of_any_that_are_left) {
   const std::pair<int, std::vector<int32_t>> cases[] = {
       {1, {}}, {2, {}}, {3, {0, 0, 0}}, {3, {1, 0, 0}}, {3, {0, 1, 1}}, {2, {1, 1}}};

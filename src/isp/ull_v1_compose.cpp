@@ -128,8 +128,9 @@ void composition::order_frames() {
            i, call.in[i].data);
     input_at[position] = i;
     frames[position].frame = call.in[i];
-    if (i == 0) base_position = position;
   }
+  // The first that takes part or, without any, the first of all.
+  base_position = n_aligned > 0 ? 0 : call.count - 1;
   mfnr_ix = base_position + (config.post_mode != 0);
 }
 
