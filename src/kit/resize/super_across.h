@@ -131,7 +131,9 @@ void by_constants(const reduction& step) {
     float* const to = step.row + head;
     const float* const from = step.row + ((first + head) / Dst * Src - step.origin);
     whole_cycles<Src, Dst, Group, form>(to, from, grouped, step.norm);
-    whole_cycles<Src, Dst, 0, form>(to + grouped * Dst, from + grouped * Src, rest, step.norm);
+    if constexpr (Group > 1) {  // a form that is called in two places may not be inlined
+      whole_cycles<Src, Dst, 0, form>(to + grouped * Dst, from + grouped * Src, rest, step.norm);
+    }
   }
   by_table<end_form>(step, head + cycles * Dst, count);
 }
@@ -175,7 +177,9 @@ bool is_reduced(const ruk_resize_axis& axis) { return axis.srcLen != axis.dstLen
 template <class T>
 reducer* reducer_for(const ruk_resize_axis& x, const ruk_resize_axis& y) {
   if (!is_reduced(x)) return scale_only;
-  // Weights that are multiples of 1/2, 1/4 or 1/8 make exact sums, whatever their order.
+  // Weights that are multiples of 1/2, 1/4 or 1/8 make exact sums, whatever their order. At level
+  // avx2 the ends of a row scale before they have added everything if the ratio is 3:1, 5:2 or 9:4.
+  // That is not exact, but none of these means is a tie. With 6:1, some would be.
   const bool is_exact = 8 % x.dstReduced == 0;
   if (tells_ratios_apart && (is_reduced(y) || is_exact)) {
     for (const known_ratio& known : known_ratios<T>) {
