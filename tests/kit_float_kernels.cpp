@@ -3,6 +3,7 @@
 
 #include <array>
 #include <bit>
+#include <cfenv>
 #include <cfloat>
 #include <cmath>
 
@@ -168,11 +169,14 @@ void divides(ruk_status (*kernel)(const T*, const T*, T*, int), double tolerance
     test_image<T> vectors[] = {vector(), vector(), vector()};
     const int zero = roll.between(0, 200);
     if (zero < length) vectors[0].put(zero, 0, T{});
+    if (zero < length && i % 2) vectors[1].put(zero, 0, T{});
     const test_image<T> divisor = vectors[0];
     const test_image<T> dividend = vectors[1];
     test_image<T>& quotient = vectors[i % 3];
+    std::feclearexcept(FE_ALL_EXCEPT);
     const ruk_status by_zero =
         kernel(vectors[0].data(), vectors[1].data(), quotient.data(), length);
+    ASSERT_FALSE(std::fetestexcept(FE_DIVBYZERO | FE_INVALID));  // would stop a host that traps it
     ASSERT_EQ(by_zero == rukStsDivByZero, zero < length);
     for (int x = 0; x < length; x++) {
       const number found = quotient.at(x, 0);

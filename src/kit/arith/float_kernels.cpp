@@ -2,6 +2,7 @@
 #include "kit/arith/quotient_rules.h"
 #include "kit/arith/root_rules.h"
 #include "kit/core/control.h"
+#include "kit/core/rounding.h"
 
 namespace LEVEL {
 namespace {
@@ -31,13 +32,17 @@ ruk_status divide_constant(const float* source, const float* value, float* desti
 template <class T>
 ruk_status divide_complex(const ruk_complex<T>* divisor, const ruk_complex<T>* dividend,
                           ruk_complex<T>* destination, int length) {
+  // A division by 0 might trap. The compiler would divide before it chooses if it knew this NaN, or
+  // if the choice and the division were one expression.
+  const T nan = hidden(T(quiet_nan));
   int by_zero = 0;
 #pragma GCC ivdep
   for (ptrdiff_t x = 0; x < length; x++) {
     const auto [re, im] = divisor[x];
     const auto [a, b] = dividend[x];
     const T square = re * re + im * im;
-    const T reciprocal = 1 / (square == 0 ? T(quiet_nan) : square);
+    const T magnitude = square == 0 ? nan : square;
+    const T reciprocal = 1 / magnitude;
     by_zero |= square == 0;
     destination[x] = {(re * a + im * b) * reciprocal, (re * b - im * a) * reciprocal};
   }

@@ -2,6 +2,7 @@
 #include "kit/arith/float_bits.h"
 #include "kit/arith/float_kernels.h"
 #include "kit/arith/root_rules.h"
+#include "kit/core/rounding.h"
 #include "kit/core/rows.h"
 
 namespace LEVEL {
@@ -33,11 +34,12 @@ bool divide_block(double* quotients, const element<double>* dividend,
   const pair ab = a * b;
   const pair cd = c * d;
   const pair abcd = ab * cd;
+  auto normal = is_normal(ab) & is_normal(cd) & is_normal(abcd);
+  if (!(normal[0] & normal[1])) return false;  // a division by 0 might trap
   const pair per_abcd = 1 / abcd;
   const pair per_ab = cd * per_abcd;
   const pair per_cd = ab * per_abcd;
   const pair reciprocals[] = {b * per_ab, a * per_ab, d * per_cd, c * per_cd};
-  auto normal = is_normal(ab) & is_normal(cd) & is_normal(abcd);
   for (int i = 0; i < 4; i++) {
     normal &= is_normal(reciprocals[i]);
     pair quotient = at(dividend, i) * reciprocals[i];
@@ -47,6 +49,11 @@ bool divide_block(double* quotients, const element<double>* dividend,
     quotients[second[i]] = quotient[1];
   }
   return normal[0] & normal[1];
+}
+
+// No step raises an exception for any dividend, whichever the compiler takes first.
+double quotient_by_zero(double dividend) {
+  return dividend == 0 ? invalid_nan : dividend + __builtin_copysign(infinity, dividend);
 }
 
 // Divides a block or less. Returns whether a divisor was 0.
@@ -62,7 +69,8 @@ bool divide_piece(int count, element<double>* to, const element<double>* dividen
       to[i] = quotients[i];
     } else {
       by_zero |= divisor[i] == 0;
-      to[i] = divisor[i] == 0 ? dividend[i] * infinity : dividend[i] / divisor[i];
+      // A divisor that the compiler knew, it could divide by before it chooses.
+      to[i] = divisor[i] == 0 ? quotient_by_zero(dividend[i]) : dividend[i] / hidden(divisor[i]);
     }
   }
   return by_zero;
