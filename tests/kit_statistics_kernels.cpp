@@ -411,7 +411,9 @@ KERNEL_TEST(kit_statistics, kernels_scale_dot_products_to_the_nearest) {
   std::fesetround(FE_TOWARDZERO);
   EXPECT_EQ(scaled(5, 0.5), 2);
   EXPECT_EQ(scaled(7, 0.5), 4);
+  std::feclearexcept(FE_INVALID);
   EXPECT_EQ(scaled(1 << 30, -4), INT32_MIN);
+  EXPECT_FALSE(std::fetestexcept(FE_INVALID));  // would stop a host that traps it
   EXPECT_EQ(std::fegetround(), FE_TOWARDZERO);
   std::fesetround(FE_TONEAREST);
 }

@@ -97,7 +97,7 @@ void accurate_sum_32fc(const ruk_complex<float>* src, int64_t len, double* sum) 
 }
 
 int32_t scaled(double sum, double factor) {
-  return int_by_mode(min<double>(sum * factor, highest<int32_t>));
+  return int_by_mode(confine<double>(sum * factor, lowest<int32_t>, highest<int32_t>));
 }
 
 int32_t scale_sum(const double* src, int scale) {
