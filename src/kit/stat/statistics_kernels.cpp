@@ -47,17 +47,30 @@ int32_t find(const T* src, uint32_t len, T value, int32_t* index) {
 template <template <class> class Extreme, class T>
 void first_extreme(const T* src, int srcStep, uint32_t width, uint32_t height, T* value,
                    int32_t* indexX, int32_t* indexY) {
-  extreme<c1, Extreme>(src, srcStep, width, height, value);
+  // The rows are read in bands of some 2^14 pixels, and only one band is read again. It is never a
+  // single row, as rows without gaps are read faster together.
+  const ptrdiff_t band = max<ptrdiff_t>((1 << 14) / max(width, 1u), 2);
   const rows from(src, srcStep);
-  const auto is_extreme = [value = *value](T x) { return T(x == value); };
-  const auto has_extreme = [=](uint32_t y) {
+  T best = Extreme<T>::start;
+  ptrdiff_t y = 0;
+  for (ptrdiff_t top = 0; top < height && !Extreme<T>::is_complete(best); top += band) {
+    T of_band;
+    extreme<c1, Extreme>(from[top], srcStep, width, min<ptrdiff_t>(band, height - top), &of_band);
+    if (Extreme<T>::join(best, of_band) != best) {
+      best = of_band;
+      y = top;
+    }
+  }
+  const auto is_extreme = [=](T x) { return T(x == best); };
+  const auto has_extreme = [=](ptrdiff_t y) {
     return reduce<greatest<T>>(width, 1, is_extreme, rows<const T>(from[y], 0)) > 0;
   };
-  uint32_t y = 0;
-  while (y < height && !has_extreme(y)) y++;
+  const ptrdiff_t last = min<ptrdiff_t>(y + band, height) - 1;
+  while (y < last && !has_extreme(y)) y++;
   int32_t x = width;
-  if (y < height) find<c1>(from[y], width, *value, &x);
+  if (height > 0) find<c1>(from[y], width, best, &x);
   const bool found = x < int32_t(width);  // false if the image has changed meanwhile
+  *value = best;
   *indexX = found ? x : 0;
   *indexY = found ? y : 0;
 }
