@@ -187,7 +187,7 @@ ruk_status logarithm_row(ptrdiff_t length, element<float>* to, const element<flo
   for (; !has_tables && length - x >= block; x += block) {
     int others = 0;
     for (ptrdiff_t i = x; i < x + block; i++) others += !is_positive_normal(from[i]);
-    if (others == block) {
+    if (others > block * 3 / 4) {  // one by one is faster
       for (ptrdiff_t i = x; i < x + block; i++) take(i, from[i]);
       continue;
     }

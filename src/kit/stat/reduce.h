@@ -35,7 +35,7 @@ struct sum {
   using part = Part;
   using whole = int64_t;
   static constexpr part start = 0;
-  static constexpr ptrdiff_t piece = highest<part> / most / 64 * 64;  // whole registers
+  static constexpr ptrdiff_t piece = highest<part> / most;
   static constexpr auto join = []<class T>(T a, auto b) { return T(a + b); };
   static constexpr bool is_complete(whole) { return false; }
 };
@@ -73,12 +73,15 @@ struct both {
   }
 };
 
-// A 0 that the compiler does not know.
+// A 0 that the compiler does not know. It is the low part of an int: a smaller number may be kept
+// on the stack, and a vector that is read back from there waits longer than a short row takes.
 template <class T>
 T hidden_zero() {
-  T zero = 0;
+  int zero = 0;
   asm("" : "+r"(zero));
-  return zero;
+  T low;
+  std::memcpy(&low, &zero, sizeof low);
+  return low;
 }
 
 // The term of a byte: its distance from such a 0. For a sum of distances there is an instruction.
