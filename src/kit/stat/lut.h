@@ -7,8 +7,8 @@
 #include "kit/core/entry.h"
 #include "kit/core/types.h"
 
-// Interval k becomes values[k]. For more than a few thousand pixels the 16u function allocates its
-// table, and may answer rukStsMemAllocErr.
+// Interval k becomes values[k]. The 16u function may allocate a table for a few hundred pixels, as
+// that is faster. For more than a few thousand it must, and may answer rukStsMemAllocErr.
 KIT_FUNCTION(ruk_status, ruk_lut_8u_c1, const uint8_t* src, int srcStep, uint8_t* dst, int dstStep,
              ruk_size roi, const int32_t* values, const int32_t* levels, int nLevels);
 KIT_FUNCTION(ruk_status, ruk_lut_16u_c1, const uint16_t* src, int srcStep, uint16_t* dst,

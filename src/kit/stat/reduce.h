@@ -113,7 +113,8 @@ ptrdiff_t pixels_in_page(const element<S>*... from) {
 }
 
 // Joins term(elements...) of every pixel, channel by channel. Rows that follow the one that
-// completes the reduction need not be readable.
+// completes the reduction need not be readable, unless they follow without a gap and their pixels
+// have three channels or a channel left out.
 template <layout pixels, class Reduction, class Term, class... S>
 auto reduce_channels(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>... src) {
   using part = typename Reduction::part;
