@@ -388,6 +388,25 @@ TEST(kit_warp_kernels, a_clip_rectangle_may_begin_before_the_source) {
   });
 }
 
+// Every pixel comes from (2, 2), but for that of column 20, whose position is 0 / 0.
+TEST(kit_warp_kernels, a_pixel_without_a_position_keeps_its_value) {
+  for_every_slot([]<class T>(T, warp_kind kind, interpolation method, layout_code code) {
+    if (kind != clipped) return;
+    const warp call = {
+        kind, method, {{2, 0, -40}, {2, 0, -40}, {1, 0, -20}}, {0, 0, 6, 6}, {{0, 39}}};
+    image<T> src(code, {6, 6});
+    image<T> dst(code, {40, 1});
+    src.fill([] { return T(9); });
+    dst.fill([] { return T(7); });
+    call.run(src, dst);
+    for (int c = 0; c < src.channels(); c++) {
+      EXPECT_NEAR(dst.at(c, 0, 0), 9, 1e-5);
+      EXPECT_EQ(dst.at(c, 20, 0), 7);
+      EXPECT_NEAR(dst.at(c, 39, 0), 9, 1e-5);
+    }
+  });
+}
+
 TEST(kit_warp_kernels, no_coefficients_lead_out_of_the_source) {
   constexpr double wild[] = {0, 1, -1, 0.3, 1e-9, 1e9, -1e19, 1e300, INFINITY, -INFINITY, NAN};
   dice roll;

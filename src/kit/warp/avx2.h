@@ -18,7 +18,12 @@ namespace {
 
 constexpr int group = 8;  // pixels
 
-using byte_source = source<uint8_t>;
+// One channel of bytes.
+struct byte_source {
+  rows<const uint8_t> pixels;
+  ruk_point last;
+  clip_rule clip;
+};
 
 void locate(affine_map<affine_sums{.lanes = 4}>& mapping, batch<float>& positions) {
   const int count = positions.count;
@@ -192,11 +197,15 @@ eight_ints blend_fixed(fixed_rounding rounding, tap_pairs p, eight_ints wx, eigh
   return (weighted(paired(top, bottom), wy) + int(rounding)) >> total_shift;
 }
 
+// The weights of two taps, from that of the second.
+eight_ints weights_by_second(eight_ints second) {
+  return paired(min(weight_one - second, everywhere(highest<int16_t>)), second);
+}
+
 eight_ints blend(linear_fixed sampler, tap_pairs p, __m256 fx, __m256 fy) {
   const auto weights = [](__m256 fraction) {
-    const eight_ints second = in_fixed_point(
-        _mm256_min_ps(_mm256_max_ps(fraction, _mm256_set1_ps(-1)), _mm256_set1_ps(1)));
-    return paired(min(weight_one - second, everywhere(highest<int16_t>)), second);
+    return weights_by_second(in_fixed_point(
+        _mm256_min_ps(_mm256_max_ps(fraction, _mm256_set1_ps(-1)), _mm256_set1_ps(1))));
   };
   return blend_fixed(sampler.rounding, p, weights(fx), weights(fy));
 }
@@ -251,11 +260,13 @@ patch_limits interior_of(const byte_source& src) {
   return i;
 }
 
+// The images are copies, which no store can change.
 template <class Sampler>
   requires std::is_same_v<Sampler, linear_in_float> || std::is_same_v<Sampler, linear_fixed>
-[[gnu::flatten]] void sample(Sampler sampler, const byte_source& from,
-                             const batch<float>& positions, uint8_t* to) {
-  const byte_source src = from;  // a copy that no store can change
+[[gnu::flatten]] void sample(Sampler sampler, source<uint8_t> from, destination<uint8_t> dst,
+                             const batch<float>& positions) {
+  const byte_source src = {from.pixels[{c1, 0}], from.last, from.clip};
+  uint8_t* const to = dst.pixels[{c1, 0}][positions.row] + positions.column;
   const int grouped = positions.count / group * group;
   for (int i = 0; i < grouped; i += group) {
     if (unclipped(src, positions, i) == 0) continue;
@@ -264,7 +275,7 @@ template <class Sampler>
       if (i == grouped) break;
     }
     if (unclipped(src, positions, i) != whole_group) [[unlikely]] {
-      sample_each(sampler, src, positions, to, i, i + group);
+      sample_each(sampler, from, dst, positions, i, i + group);
       continue;
     }
     const __m256 x = _mm256_load_ps(positions.x + i);
@@ -274,7 +285,25 @@ template <class Sampler>
     const tap_pairs pairs = fetch(src, across.first, down.first);
     store_saturated(to + i, blend(sampler, pairs, across.fraction, down.fraction));
   }
-  sample_each(sampler, src, positions, to, grouped, positions.count);
+  sample_each(sampler, from, dst, positions, grouped, positions.count);
+}
+
+// At this level a channel of bytes that is not packed is a plane.
+template <class Position>
+[[gnu::flatten]] int blend_groups(linear_in_integers<Position> sampler, const taps<int>& found,
+                                  channel_rows<const uint8_t> from, ruk_point last,
+                                  channel_row<uint8_t> to, int i, int end) {
+  const byte_source src = {from, last, {}};
+  const auto eight_of = [&](const int* all) {
+    return as_ints(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(all + i)));
+  };
+  for (; i + group <= end; i += group) {
+    const tap_pairs pairs = fetch(src, eight_of(found.x), eight_of(found.y));
+    const eight_ints across = weights_by_second(eight_of(found.across));
+    const eight_ints down = weights_by_second(eight_of(found.down));
+    store_saturated(to.first + i, blend_fixed(sampler.rounding, pairs, across, down));
+  }
+  return i;
 }
 
 }  // namespace

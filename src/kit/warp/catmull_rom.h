@@ -40,12 +40,13 @@ struct catmull_rom {
 };
 
 // The pixels around a position, with those at the edge in place of what lies beyond it.
-template <class T, class Source>
-void take_square(const Source& src, ptrdiff_t x, ptrdiff_t y, T square[4][4]) {
+template <class T>
+void take_square(channel_rows<const T> src, ruk_point last, ptrdiff_t x, ptrdiff_t y,
+                 T square[4][4]) {
   for (int row = 0; row < 4; row++) {
-    const auto pixels = src.pixels[clamp<ptrdiff_t>(y - 1 + row, 0, src.last.y)];
+    const auto pixels = src[clamp<ptrdiff_t>(y - 1 + row, 0, last.y)];
     for (int column = 0; column < 4; column++) {
-      square[row][column] = pixels[clamp<ptrdiff_t>(x - 1 + column, 0, src.last.x)];
+      square[row][column] = pixels[clamp<ptrdiff_t>(x - 1 + column, 0, last.x)];
     }
   }
 }
@@ -88,35 +89,37 @@ T without_subnormals(double value) {
   return half_up<T>(value);
 }
 
-template <class T, class Position, class Source, class Row>
-void sample(catmull_rom<T, Position> sampler, const Source& src, const batch<Position>& positions,
-            Row to) {
-  for (int i = 0; i < positions.count; i++) {
-    const Position at_x = positions.x[i];
-    const Position at_y = positions.y[i];
-    if (src.clip.excludes(at_x, at_y)) continue;
+template <class T, class Position, class Source, class Destination>
+void sample(catmull_rom<T, Position> sampler, const Source& src, const Destination& dst,
+            const batch<Position>& positions) {
+  each_channel(sampler, src, dst, positions, [&](auto sampler, auto from, auto to) {
+    for (int i = 0; i < positions.count; i++) {
+      const Position at_x = positions.x[i];
+      const Position at_y = positions.y[i];
+      if (src.clip.excludes(at_x, at_y)) continue;
 
-    const auto x = sampler.place(at_x);
-    const auto y = sampler.place(at_y);
-    const auto is_inside = [&](int j) {
-      return sampler.place(positions.x[j]).is_inside(src.last.x) &&
-             sampler.place(positions.y[j]).is_inside(src.last.y);
-    };
-    const int neighbour = i ^ 1;
-    const bool alone = !sampler.in_pairs || neighbour >= positions.count;
-    T square[4][4];
-    if (has_interior && is_inside(i) && (alone || is_inside(neighbour))) {
-      take_square(src, x.pixel, y.pixel, square);
-      to[i] = to_nearest<T>(sum_in_registers<T>(square, interior_weights(x.fraction),
-                                                interior_weights(y.fraction), sampler.of, alone));
-    } else {
-      // These taps lie around the position in double, which may be a pixel lower.
-      take_square(src, int_toward_zero(at_x + position_tolerance),
-                  int_toward_zero(at_y + position_tolerance), square);
-      to[i] = without_subnormals<T>(
-          sum_in_turn(square, border_weights(x.fraction), border_weights(y.fraction), sampler.of));
+      const auto x = sampler.place(at_x);
+      const auto y = sampler.place(at_y);
+      const auto is_inside = [&](int j) {
+        return sampler.place(positions.x[j]).is_inside(src.last.x) &&
+               sampler.place(positions.y[j]).is_inside(src.last.y);
+      };
+      const int neighbour = i ^ 1;
+      const bool alone = !sampler.in_pairs || neighbour >= positions.count;
+      T square[4][4];
+      if (has_interior && is_inside(i) && (alone || is_inside(neighbour))) {
+        take_square(from, src.last, x.pixel, y.pixel, square);
+        to[i] = to_nearest<T>(sum_in_registers<T>(square, interior_weights(x.fraction),
+                                                  interior_weights(y.fraction), sampler.of, alone));
+      } else {
+        // These taps lie around the position in double, which may be a pixel lower.
+        take_square(from, src.last, int_toward_zero(at_x + position_tolerance),
+                    int_toward_zero(at_y + position_tolerance), square);
+        to[i] = without_subnormals<T>(sum_in_turn(square, border_weights(x.fraction),
+                                                  border_weights(y.fraction), sampler.of));
+      }
     }
-  }
+  });
 }
 
 }  // namespace

@@ -58,13 +58,8 @@ template <class T, template <class> class Rows>
                                      const double coeffs[][3], int row_count,
                                      const clip_rule& clip) {
   const transform to_source = transform_of(coeffs, row_count);
-  const int passes = is_packed<T> ? 1 : pixels.channels;
-  for (int i = 0; i < passes; i++) {
-    const channel of = {pixels, i};
-    const Rows<const T> from = find_channel<const T>(images.src, images.src_step, of);
-    const Rows<T> to = find_channel<T>(images.dst, images.dst_step, of);
-    run(interpolation, {from, images.last, clip}, {to, images.ys, images.spans}, to_source, of);
-  }
+  run(interpolation, {{images.src, images.src_step}, pixels, images.last, clip},
+      {{images.dst, images.dst_step}, images.ys, images.spans}, to_source, {pixels, 0});
 }
 
 template <int Slot>

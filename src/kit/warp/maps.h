@@ -36,6 +36,7 @@ struct batch {
   static constexpr int capacity = 256;
   alignas(32) Position x[capacity];
   alignas(32) Position y[capacity];
+  ptrdiff_t row, column;  // where the first of them goes; rows count from the first that is written
   int count;
   bool ends_span;
 };
