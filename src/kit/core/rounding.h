@@ -76,7 +76,7 @@ T pixel_half_even(Real value) {
   const Real halves = 2 * (value - Real(whole));
   const int away = int(halves);  // -1, 0 or 1
   const bool tie_at_even = (halves == Real(away)) & (whole % 2 == 0);
-  return T(tie_at_even ? whole : whole + away);
+  return T(whole + away * !tie_at_even);  // without a branch, which random sums would slow
 }
 
 // The lower limit costs less after the conversion, which gives the lowest int for all below it.
