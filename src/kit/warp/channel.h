@@ -19,7 +19,6 @@ struct channel {
   layout pixels;
   int index;
 
-  bool is_single() const { return pixels.channels == 1; }
   bool is_interleaved() const { return pixels.stride > 1; }
   bool is_plane() const { return pixels.stride < pixels.channels; }
   // Of interleaved doubles, two fit a register. The last of three is alone in one.

@@ -59,7 +59,7 @@ template <class T, template <class> class Rows>
                                      const clip_rule& clip) {
   const transform to_source = transform_of(coeffs, row_count);
   run(interpolation, {{images.src, images.src_step}, pixels, images.last, clip},
-      {{images.dst, images.dst_step}, images.ys, images.spans}, to_source, {pixels, 0});
+      {{images.dst, images.dst_step}, images.ys, images.spans}, to_source);
 }
 
 template <int Slot>

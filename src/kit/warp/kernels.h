@@ -21,7 +21,7 @@ constexpr bool is_linear(ruk_interpolation interpolation) {
 
 template <class T, template <class> class Rows = rows>
 using kernel = void (*)(ruk_interpolation interpolation, source<T, Rows> src,
-                        const destination<T, Rows>& dst, const transform& to_source, channel of);
+                        const destination<T, Rows>& dst, const transform& to_source);
 
 // Whether it is a kernel for bytes in one channel. These have rules of their own.
 template <class T, template <class> class Rows>
@@ -39,18 +39,18 @@ Source within_a_pixel(Source src) {
 
 template <class Map, class T, template <class> class Rows>
 void walk_cubic(const source<T, Rows>& src, const destination<T, Rows>& dst,
-                const transform& to_source, channel of) {
+                const transform& to_source) {
   using Channel = typename channel_type<T>::type;
   if constexpr (std::is_same_v<Channel, uint8_t>) {
     walk<Map>(cubic_fixed(), within_a_pixel(src), dst, to_source);
   } else {
-    walk<Map>(cubic_wide<Channel>{of}, within_a_pixel(src), dst, to_source);
+    walk<Map>(cubic_wide<Channel>(), within_a_pixel(src), dst, to_source);
   }
 }
 
 template <class T, template <class> class Rows>
 void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
-                   const destination<T, Rows>& dst, const transform& to_source, channel of) {
+                   const destination<T, Rows>& dst, const transform& to_source) {
   using Channel = typename channel_type<T>::type;
   constexpr bool is_double = std::is_same_v<T, double>;
   constexpr bool is_plain = is_baseline || (is_double && cpu == ruk_cpu_sse3);
@@ -76,27 +76,27 @@ void affine_kernel(ruk_interpolation interpolation, source<T, Rows> src,
     } else if constexpr (std::is_same_v<Channel, uint8_t>) {
       walk<rounded_sum>(linear_in_integers<double>{round_half_up}, src, dst, to_source);
     } else if constexpr (is_packed<T>) {
-      walk<rounded_sum>(linear_wide<Channel, double>{of}, src, dst, to_source);
-    } else if (!is_double && of.is_single()) {
+      walk<rounded_sum>(linear_wide<Channel, double>(), src, dst, to_source);
+    } else if (!is_double && src.form.channels == 1) {
       const bool columns_first = std::is_same_v<T, uint16_t>;
       walk<rounded_sum>(linear_weighted<T, double>{columns_first}, src, dst, to_source);
     } else {
-      walk<rounded_sum>(linear_wide<T, double>{of}, src, dst, to_source);
+      walk<rounded_sum>(linear_wide<T, double>(), src, dst, to_source);
     }
   } else if (interpolation == ruk_interp_cubic) {
     if constexpr (is_plain) {
-      walk<one_sum>(cubic<T>{of}, src, dst, to_source);
+      walk<one_sum>(cubic<T>(), src, dst, to_source);
     } else {
-      walk_cubic<one_sum>(src, dst, to_source, of);
+      walk_cubic<one_sum>(src, dst, to_source);
     }
   } else if constexpr (has_catmull_rom<T, Rows>) {
-    walk<one_sum>(catmull_rom<T, double>{of}, src, dst, to_source);
+    walk<one_sum>(catmull_rom<T, double>(), src, dst, to_source);
   }
 }
 
 template <class T, template <class> class Rows>
 void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
-                        const destination<T, Rows>& dst, const transform& to_source, channel of) {
+                        const destination<T, Rows>& dst, const transform& to_source) {
   using Channel = typename channel_type<T>::type;
   if constexpr (is_baseline) {
     if (interpolation == ruk_interp_nearest) {
@@ -104,9 +104,9 @@ void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
     } else if (is_linear(interpolation)) {
       walk<perspective_map>(linear_by_differences<T>(), src, dst, to_source);
     } else if (interpolation == ruk_interp_cubic) {
-      walk<perspective_map>(cubic<T>{of}, src, dst, to_source);
+      walk<perspective_map>(cubic<T>(), src, dst, to_source);
     } else if constexpr (!is_8u_c1<T, Rows>) {
-      walk<perspective_map>(catmull_rom<T, double>{of}, src, dst, to_source);
+      walk<perspective_map>(catmull_rom<T, double>(), src, dst, to_source);
     }
   } else if (interpolation == ruk_interp_nearest) {
     walk<paired_perspective_map>(nearest<nearest_rule::half_even, float>(), src, dst, to_source);
@@ -122,17 +122,17 @@ void perspective_kernel(ruk_interpolation interpolation, source<T, Rows> src,
       walk<paired_perspective_map>(linear_fixed{half_up ? round_half_up : round_down}, src, dst,
                                    to_source);
     } else if constexpr (is_packed<T>) {
-      walk<paired_perspective_map>(linear_wide<Channel, float>{of}, src, dst, to_source);
-    } else if (of.is_single()) {
+      walk<paired_perspective_map>(linear_wide<Channel, float>(), src, dst, to_source);
+    } else if (src.form.channels == 1) {
       walk<paired_perspective_map>(linear_weighted<T, float>(), src, dst, to_source);
     } else {
-      walk<paired_perspective_map>(linear_wide<T, float>{of}, src, dst, to_source);
+      walk<paired_perspective_map>(linear_wide<T, float>(), src, dst, to_source);
     }
   } else if (interpolation == ruk_interp_cubic) {
-    walk_cubic<paired_perspective_map>(src, dst, to_source, of);
+    walk_cubic<paired_perspective_map>(src, dst, to_source);
   } else if constexpr (has_catmull_rom<T, Rows>) {
     if constexpr (has_interior) src = within_a_pixel(src);
-    walk<paired_perspective_map>(catmull_rom<T, float>{of}, src, dst, to_source);
+    walk<paired_perspective_map>(catmull_rom<T, float>(), src, dst, to_source);
   }
 }
 

@@ -59,8 +59,8 @@ struct destination {
   const span* spans;  // one for each of these rows
 };
 
-// Runs body(sampler, from, to) for each channel. The sampler knows which it is, `from` are its rows
-// in the source, and `to` is where the batch goes.
+// Runs body(sampler, from, to) for each channel. The sampler is told which it is, `from` are its
+// rows in the source, and `to` is where the batch goes.
 template <class Sampler, class Source, class Destination, class Position, class Body>
 void each_channel(Sampler sampler, const Source& src, const Destination& dst,
                   const batch<Position>& positions, Body body) {
