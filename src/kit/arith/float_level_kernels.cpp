@@ -69,7 +69,7 @@ bool divide_piece(int count, element<double>* to, const element<double>* dividen
       to[i] = quotients[i];
     } else {
       by_zero |= divisor[i] == 0;
-      // A divisor that the compiler knew, it could divide by before it chooses.
+      // Hidden, or the compiler might divide by 0 first and choose then.
       to[i] = divisor[i] == 0 ? quotient_by_zero(dividend[i]) : dividend[i] / hidden(divisor[i]);
     }
   }

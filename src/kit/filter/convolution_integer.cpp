@@ -92,11 +92,12 @@ divisor_form divisor_form_2d(const filter_8u& filter) {
 
 void convolve_16s(const filter_16s& filter, int divisor, tap_pair* pairs) {
   const int shift = shift_of(divisor);
-  const bool vectors = filter.suits_vectors(filter.kernel_size.width) &&
-                       taps_lie_within(filter, lowest_vector_tap, highest_vector_tap) &&
-                       sum_of_magnitudes(filter) <= largest_vector_gain;
   // The vector forms multiply by the reciprocal, and pairs serve them all. The plain form divides.
-  if ((vectors || shift >= 0) && convolve_in_pairs<sums_16s>(filter, divisor, pairs)) return;
+  const bool may_multiply =
+      shift >= 0 || (filter.suits_vectors(filter.kernel_size.width) &&
+                     taps_lie_within(filter, lowest_vector_tap, highest_vector_tap) &&
+                     sum_of_magnitudes(filter) <= largest_vector_gain);
+  if (may_multiply && convolve_in_pairs<sums_16s>(filter, divisor, pairs)) return;
   if (shift > 0) {
     convolve_and_shift<int64_t>(filter, shift);
   } else {
