@@ -34,25 +34,19 @@ constexpr T lowest = std::numeric_limits<T>::min();
 template <class T>
 constexpr T highest = std::numeric_limits<T>::max();
 
-// A limit whose value the compiler does not know, to be taken outside the loop. It applies such a
-// limit with one instruction; for a constant it compares and blends.
+// A number, or a register of them, of which the compiler knows nothing. It applies such a limit
+// with one instruction, where it is taken outside the loop; for a constant it compares and blends.
+// It does not divide by such a number, nor take its root, before the source has chosen to.
 template <class Real>
-Real hidden(Real limit) {
-  asm("" : "+x"(limit));
-  return limit;
+Real hidden(Real number) {
+  asm("" : "+x"(number));
+  return number;
 }
 
 // Clamps a value to the range of T, whose limits Wide must hold exactly.
 template <class T, class Wide>
 constexpr T saturate(Wide value) {
   return T(clamp(value, Wide(lowest<T>), Wide(highest<T>)));
-}
-
-// The same for a real number, which stays one. What is not a number becomes the highest value.
-template <class T, class Real>
-Real within_range(Real value) {
-  value = value < Real(highest<T>) ? value : Real(highest<T>);
-  return value > Real(lowest<T>) ? value : Real(lowest<T>);
 }
 
 inline int int_by_mode(float value) { return __builtin_irintf(value); }
@@ -69,15 +63,23 @@ inline int int_half_away_unchecked(float value) {
   return int(value + __builtin_copysignf(0x1.FFFFFEp-2f, value));
 }
 
+// To be made outside the loop, for its hidden limits. Nothing in it becomes a branch, which random
+// sums would slow.
 template <class T, class Real>
-T pixel_half_even(Real value) {
-  value = within_range<T>(value);
-  const int whole = int(value);
-  const Real halves = 2 * (value - Real(whole));
-  const int away = int(halves);  // -1, 0 or 1
-  const bool tie_at_even = (halves == Real(away)) & (whole % 2 == 0);
-  return T(whole + away * !tie_at_even);  // without a branch, which random sums would slow
-}
+struct pixel_half_even {
+  const Real least = hidden<Real>(lowest<T>);
+  const Real most = hidden<Real>(highest<T>);
+
+  T operator()(Real value) const {
+    value = value < most ? value : most;  // also what is not a number
+    value = value > least ? value : least;
+    const int whole = int(value);
+    const Real halves = 2 * (value - Real(whole));
+    const int away = int(halves);                            // -1, 0 or 1
+    const int moves = (whole | (halves != Real(away))) & 1;  // a tie stays at an even number
+    return T(whole + (away & -moves));
+  }
+};
 
 // The lower limit costs less after the conversion, which gives the lowest int for all below it.
 template <class T, class Real>

@@ -19,8 +19,7 @@ void plain_row(const real_filter& filter, ptrdiff_t y, direction along) {
                             : cpu == ruk_cpu_sse41 ? lane_counts{4, 8}
                             : along == along_rows  ? lane_counts{4, 2}
                                                    : lane_counts{1, 2};
-  const auto to_nearest = [](float sum) { return pixel_half_even<int16_t>(sum); };
-  convolve_in_lanes(filter, y, along, lanes, to_nearest);
+  convolve_in_lanes(filter, y, along, lanes, pixel_half_even<int16_t, float>());
 }
 
 void sse_row(const real_filter& filter, ptrdiff_t y, direction along) {

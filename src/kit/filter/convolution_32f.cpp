@@ -14,8 +14,8 @@ void plain_row(const real_filter& filter, ptrdiff_t y) {
   constexpr lane_counts lanes = cpu == ruk_cpu_sse41   ? lane_counts{4, 8}
                                 : cpu == ruk_cpu_ssse3 ? lane_counts{1, 2}
                                                        : lane_counts{4, 2};
-  const auto to_nearest = [](float sum) {
-    return sum == sum ? pixel_half_even<int16_t>(sum) : int16_t(0);
+  const auto to_nearest = [round = pixel_half_even<int16_t, float>()](float sum) {
+    return round(sum == sum ? sum : 0);
   };
   convolve_in_lanes(filter, y, along_rows, lanes, to_nearest);
 }

@@ -68,8 +68,8 @@ void convolve_8u(const filter_8u& filter, int divisor, divisor_form form, tap_pa
     convolve_region<int32_t>(
         filter, [=](int32_t sum) { return pixel_by_mode<uint8_t>(float(sum) * factor); });
   } else {
-    convolve_region<int32_t>(
-        filter, [=](int32_t sum) { return pixel_half_even<uint8_t>(float(sum) * factor); });
+    const pixel_half_even<uint8_t, float> round;
+    convolve_region<int32_t>(filter, [=](int32_t sum) { return round(float(sum) * factor); });
   }
 }
 
@@ -102,9 +102,9 @@ void convolve_16s(const filter_16s& filter, int divisor, tap_pair* pairs) {
     convolve_and_shift<int64_t>(filter, shift);
   } else {
     const double rounded_divisor = float(divisor);
-    convolve_region<int64_t>(filter, [=](int64_t sum) {
-      return pixel_half_even<int16_t>(double(sum) / rounded_divisor);
-    });
+    const pixel_half_even<int16_t, double> round;
+    convolve_region<int64_t>(filter,
+                             [=](int64_t sum) { return round(double(sum) / rounded_divisor); });
   }
 }
 
