@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cfenv>
 #include <cfloat>
 #include <cmath>
 
@@ -336,6 +337,38 @@ TEST(kit_arith, roots_and_logarithms_keep_their_exceptions_from_the_caller) {
     EXPECT_EQ(after(ruk_sqrt_32f, masked | _MM_EXCEPT_DIV_ZERO), masked | _MM_EXCEPT_DIV_ZERO);
     EXPECT_EQ(after(ruk_ln_32f, trapping | _MM_EXCEPT_OVERFLOW), trapping | _MM_EXCEPT_OVERFLOW);
     EXPECT_EQ(after(ruk_ln_32f, masked | _MM_EXCEPT_MASK), masked | _MM_EXCEPT_INEXACT);
+  });
+}
+
+TEST(kit_arith, numbers_in_a_mixture_give_what_they_give_alone) {
+  dice roll;
+  at_every_level([&](ruk_cpu_column cpu) {
+    const auto check_mixture = [&](auto function, const floats& numbers) {
+      for (int length : {128, 7}) {  // whole blocks, and less than one
+        alignas(32) float mixture[128];
+        floats expected;
+        ruk_status status = rukStsNoErr;
+        for (int i = 0; i < length; i++) {
+          mixture[i] = numbers[roll.between(0, int(numbers.size()) - 1)];
+          const answer alone = answer_to(function, mixture[i]);
+          expected.push_back(with_bits(alone.first));
+          const bool counts = cpu != ruk_cpu_sse2 || !status;  // the last warning, or the first
+          if (alone.second && counts) status = alone.second;
+        }
+        std::feclearexcept(FE_ALL_EXCEPT);
+        EXPECT_EQ(function(mixture, mixture, length), status);
+        EXPECT_FALSE(std::fetestexcept(FE_INVALID | FE_DIVBYZERO));
+        for (int i = 0; i < length; i++) {
+          EXPECT_LE(distance(mixture[i], expected[i]), 4) << expected[i];
+        }
+      }
+    };
+    const auto divide_3 = [](const float* src, float* dst, int len) {
+      return ruk_div_32f(src, floats(len, 3).data(), dst, len);
+    };
+    check_mixture(divide_3, {0, -0.f, -1, 0.3f, 5});
+    check_mixture(ruk_sqrt_32f, {0, -0.f, -1, 0.3f, 5, 0x1p-140f});
+    check_mixture(ruk_ln_32f, {0, -0.f, -1, 0.3f, 5, 0x1p-140f});
   });
 }
 

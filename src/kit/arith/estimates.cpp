@@ -4,6 +4,7 @@
 #include "kit/arith/quotient_rules.h"
 #include "kit/core/checks.h"
 #include "kit/core/control.h"
+#include "kit/core/rounding.h"
 
 namespace LEVEL {
 namespace {
@@ -30,6 +31,20 @@ constexpr auto estimated_root = []<class Real>(Real x) {
   return x * multiply_add(series, reciprocal * error, reciprocal);
 };
 
+// A block by exact roots, without a branch, which a mixture of signs would slow. Returns whether an
+// argument counted as negative.
+bool root_mixed_block(element<float>* to, const element<float>* from) {
+  int negative = 0;
+  for (int i = 0; i < root_block; i += register_lanes) {
+    const floats argument = floats_at(from + i);
+    const auto is_negative = is_baseline ? ~(argument >= 0) : argument < 0;  // there NaN too
+    const floats root_of = hidden(is_negative ? floats{} + invalid_nan : argument);
+    *reinterpret_cast<element<floats>*>(to + i) = KIT_FLOATS(sqrtps)(root_of);
+    negative |= KIT_FLOATS(movmskps)(floats(is_negative));
+  }
+  return negative != 0;
+}
+
 // Returns whether an argument counted as negative.
 bool root_row(ptrdiff_t length, element<float>* to, const element<float>* from) {
   bool negative = false;
@@ -39,6 +54,11 @@ bool root_row(ptrdiff_t length, element<float>* to, const element<float>* from) 
                                         from + x);
     }
     const group next = next_roots(length - x, to + x, from + x);
+    if (next.count == root_block) {
+      negative |= root_mixed_block(to + x, from + x);
+      x += root_block;
+      continue;
+    }
     const bool head = lane_of(to + x, register_lanes) != 0;
     for (const ptrdiff_t end = x + next.count; x < end; x++) {
       const float argument = from[x];
@@ -51,7 +71,7 @@ bool root_row(ptrdiff_t length, element<float>* to, const element<float>* from) 
         // Where level avx takes an element by itself, the sign of a NaN counts too.
         const bool single = head || (x == end - 1 && next.count % 2 != 0);
         if (cpu == ruk_cpu_avx && single) negative |= bits_of(argument) > bits_of(-0.f);
-        to[x] = __builtin_sqrtf(argument);
+        to[x] = __builtin_sqrtf(hidden(argument));
       }
     }
   }

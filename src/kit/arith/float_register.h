@@ -37,11 +37,11 @@ ptrdiff_t map_blocks_while(Test test, ptrdiff_t length, Rule rule, element<float
   constexpr int all_lanes = (1 << register_lanes) - 1;
   ptrdiff_t x = 0;
   for (; x + Block <= length; x += Block) {
-    int passed = all_lanes;
-    for (int i = 0; i < Block; i += register_lanes) {
-      passed &= KIT_FLOATS(movmskps)(floats(test(floats_at(first + x + i))));
+    auto passed = test(floats_at(first + x));
+    for (int i = register_lanes; i < Block; i += register_lanes) {
+      passed &= test(floats_at(first + x + i));
     }
-    if (passed != all_lanes) break;
+    if (KIT_FLOATS(movmskps)(floats(passed)) != all_lanes) break;
     for (int i = 0; i < Block; i += register_lanes) {
       *reinterpret_cast<element<floats>*>(to + x + i) =
           rule(floats_at(first + x + i), floats_at(others + x + i)...);

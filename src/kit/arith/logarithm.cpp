@@ -185,18 +185,26 @@ ruk_status logarithm_row(ptrdiff_t length, element<float>* to, const element<flo
   };
   ptrdiff_t x = 0;
   for (; !has_tables && length - x >= block; x += block) {
-    int others = 0;
-    for (ptrdiff_t i = x; i < x + block; i++) others += !is_positive_normal(from[i]);
-    if (others > block * 3 / 4) {  // one by one is faster
-      for (ptrdiff_t i = x; i < x + block; i++) take(i, from[i]);
-      continue;
-    }
-    // A polynomial is for positive normal numbers. The others are taken again, one by one.
+    int usual = 0;  // A polynomial is for positive normal numbers.
+    for (ptrdiff_t i = x; i < x + block; i++) usual += is_positive_normal(from[i]);
     element<float> arguments[block];  // `to` may be `from`
-    if (others > 0) copy_row<float>(block, arguments, from + x);
-    take_block<by_method>(to + x, from + x);
-    for (ptrdiff_t i = 0; others > 0; i++) {
-      if (is_positive_normal(arguments[i])) continue;
+    if (usual < block) copy_row<float>(block, arguments, from + x);
+    if (usual > 0) take_block<by_method>(to + x, from + x);
+    if (usual == block) continue;
+    int refused = 0;  // zeros and negative numbers
+    for (ptrdiff_t i = 0; i < block; i++) refused += arguments[i] <= 0;
+    if (refused > 0) {
+      // They may lie anywhere, so they are replaced without a branch. The last decides the status.
+      for (ptrdiff_t i = 0; i < block; i++) {
+        const float result = arguments[i] < 0 ? nan : to[x + i];
+        to[x + i] = arguments[i] == 0 ? -infinity : result;
+      }
+      ptrdiff_t last = block - 1;
+      while (!(arguments[last] <= 0)) last--;
+      take(x + last, arguments[last]);
+    }
+    for (ptrdiff_t i = 0, others = block - usual - refused; others > 0; i++) {
+      if (arguments[i] <= 0 || is_positive_normal(arguments[i])) continue;
       take(x + i, arguments[i]);
       others--;
     }

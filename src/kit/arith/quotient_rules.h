@@ -1,13 +1,14 @@
 // Quotients of floats, refined from the processor's estimate of 1/x.
 //
 // A level cuts a row into groups by the address of the destination, and computes each group as a
-// whole either from estimates or exactly. The two ways differ in the last bit. Whole blocks
-// that are estimated go by registers, all other groups element by element.
+// whole either from estimates or exactly. The two ways differ in the last bit. Whole blocks go by
+// registers, all other groups element by element.
 #pragma once
 
 #include "kit/arith/float_bits.h"
 #include "kit/arith/float_register.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
 #include "kit/core/rows.h"
 
 namespace LEVEL {
@@ -62,9 +63,9 @@ group next_quotients(ptrdiff_t left, const element<float>* to, const element<flo
     constexpr int count_at_lane[] = {quotient_block, 1, 2, 1};
     ptrdiff_t count = misplaced ? 4 : count_at_lane[lane_of(to, 4)];
     while (count > left) count /= 2;
-    return {count, all_of(divisor, count, is_plain_divisor)};
+    return {count, count < quotient_block && all_of(divisor, count, is_plain_divisor)};
   }
-  if (is_baseline) return {left, false};
+  if (is_baseline) return {min<ptrdiff_t>(left, quotient_block), false};
   return {min<ptrdiff_t>(left, quotient_block), true};
 }
 
@@ -76,12 +77,34 @@ constexpr auto estimated_quotient = []<class Real>(Real divisor, Real dividend) 
   return multiply_add(error, multiply_add(error, guess, guess), guess);
 };
 
-float quotient_by_zero(float dividend) {
+template <class Real>
+Real quotient_by_zero(Real dividend) {
   constexpr float signalling_nan = from_bits(0x7FBFFFFF);
   constexpr float nan = is_baseline               ? invalid_nan
                         : divides_in_small_groups ? quiet_nan
                                                   : signalling_nan;
   return dividend > 0 ? infinity : dividend < 0 ? -infinity : nan;
+}
+
+// A block with divisors of 0, without a branch, which their mixture with others would slow. Returns
+// whether there were any.
+bool divide_mixed_block(element<float>* to, const element<float>* dividends,
+                        const element<float>* divisors) {
+  int zeros = 0;
+  for (int i = 0; i < quotient_block; i += register_lanes) {
+    const floats dividend = floats_at(dividends + i);
+    const floats divisor = floats_at(divisors + i);
+    const auto by_zero = divisor == 0;
+    const auto is_special = divides_in_small_groups ? by_zero | (divisor != divisor) : by_zero;
+    const floats above = is_special ? floats{} : dividend;
+    const floats below = hidden(is_special ? floats{} + 1 : divisor);
+    const floats quotient = has_wide_floats ? estimated_quotient(below, above) : above / below;
+    // Where only the divisor is no number, 0 / 0 gives the NaN.
+    const floats special = quotient_by_zero(by_zero ? dividend : floats{});
+    *reinterpret_cast<element<floats>*>(to + i) = is_special ? special : quotient;
+    zeros |= KIT_FLOATS(movmskps)(floats(by_zero));
+  }
+  return zeros != 0;
 }
 
 // Returns whether a divisor was 0.
@@ -95,6 +118,11 @@ bool divide_row(ptrdiff_t length, element<float>* to, const element<float>* divi
                                             to + x, divisor + x, dividend + x);
     }
     const group next = next_quotients(length - x, to + x, dividend + x, divisor + x);
+    if (next.count == quotient_block) {
+      by_zero |= divide_mixed_block(to + x, dividend + x, divisor + x);
+      x += quotient_block;
+      continue;
+    }
     for (const ptrdiff_t end = x + next.count; x < end; x++) {
       if (divisor[x] == 0) {
         by_zero = true;
@@ -104,7 +132,7 @@ bool divide_row(ptrdiff_t length, element<float>* to, const element<float>* divi
       } else if (divides_in_small_groups && __builtin_isnan(divisor[x])) {
         to[x] = quiet_nan;
       } else {
-        to[x] = dividend[x] / divisor[x];
+        to[x] = dividend[x] / hidden(divisor[x]);
       }
     }
   }
