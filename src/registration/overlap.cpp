@@ -19,7 +19,8 @@ warp::polygon outline_of(ruk_rect frame, const qz_lx_motion& motion) {
 
   double rows[3][3], corners[4][2];
   for (int k = 0; k < 9; k++) rows[k / 3][k % 3] = back[k];
-  const auto get_quad = motion.is_affine() ? ruk_get_affine_quad : ruk_get_perspective_quad;
+  const auto get_quad =
+      motion.is_affine() ? sse2::ruk_get_affine_quad : sse2::ruk_get_perspective_quad;
   if (get_quad(frame, corners, rows) == rukStsSizeErr) return {};
   return warp::quadrangle(corners);
 }
