@@ -1,4 +1,5 @@
-// Conversions of a frame of 12 megapixels. The argument is the number of workers beside the caller.
+// Conversions of a frame of 12 megapixels. The argument is the number of workers beside the caller,
+// who works alone where a frame is converted in place.
 #include "util/frame_convert.h"
 
 #include "bench.h"
@@ -19,12 +20,12 @@ void nv12_to_planar_and_back_in_place(benchmark::State& state) {
   const owned_frame nv12 = noise_frame(qz_frame_format_nv12);
   qz_frame planar = *nv12;
   planar.format = qz_frame_format_yuv420;
-  measure_with_workers(state, 0, photo, [&] {
+  measure(state, photo, [&] {
     convert_nv12_to_yuv420(nv12.get(), &planar);
     convert_nv12_to_yuv420(&planar, nv12.get());
   });
 }
-BENCHMARK(nv12_to_planar_and_back_in_place)->Apply(alone_and_shared);
+BENCHMARK(nv12_to_planar_and_back_in_place)->Unit(benchmark::kMillisecond);
 
 void convert_frame(benchmark::State& state, int from, int to) {
   const owned_frame src = noise_frame(from);

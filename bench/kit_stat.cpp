@@ -100,10 +100,18 @@ void sum_32f(benchmark::State& state, ruk_hint hint) {
 BENCHMARK_CAPTURE(sum_32f, fast, ruk_hint_fast);
 BENCHMARK_CAPTURE(sum_32f, accurate, ruk_hint_accurate);
 
+// Values of half the range: a search for an extreme ends where it meets that of the type.
+template <class T>
+std::vector<T> picture_without_extremes() {
+  std::vector<T> image = picture<T>(tile);
+  for (T& value : image) value /= 2;
+  return image;
+}
+
 // Times a function of a tile, whose results follow the region.
 template <class T>
 void statistic(benchmark::State& state, auto function, auto... results) {
-  const std::vector<T> src = picture<T>(tile);
+  const std::vector<T> src = picture_without_extremes<T>();
   measure(state, tile, [&] { function(src.data(), tile.width * sizeof(T), tile, &results...); });
 }
 void max_8u(benchmark::State& state) { statistic<uint8_t>(state, ruk_max_8u_c1, uint8_t()); }
@@ -125,7 +133,7 @@ BENCHMARK(mean_std_dev_8u);
 
 template <class T>
 void norm_diff_inf(benchmark::State& state, auto function) {
-  const std::vector<T> src = picture<T>(tile);
+  const std::vector<T> src = picture_without_extremes<T>();
   const std::vector<T> other(src.rbegin(), src.rend());
   constexpr int step = tile.width * sizeof(T);
   double norm;
