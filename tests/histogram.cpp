@@ -49,8 +49,8 @@ TEST(histogram, cumulative_table_of_one_value_is_a_step) {
   qz_lx_hist256_cdf_lut(flat);
   EXPECT_EQ(flat.bits, 8);
   EXPECT_EQ(flat.lut[69], 0);
-  EXPECT_TRUE(flat.lut[70] == 254 || flat.lut[70] == 255);
-  EXPECT_EQ(flat.lut[255], flat.lut[70]);
+  EXPECT_EQ(flat.lut[70], 255);
+  EXPECT_EQ(flat.lut[255], 255);
 }
 
 TEST(histogram, of_16_bits_has_the_bins_asked_for) {
