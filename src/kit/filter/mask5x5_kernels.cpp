@@ -16,12 +16,28 @@ void column(const S* row0, const S* row1, const S* row2, const S* row3, const S*
   }
 }
 
-template <layout pixels, mask first, mask second, mask middle, class S, class D>
+// Sums a row by three symmetric masks. These take the sum of the two outer pixels, that of the next
+// two, and the centre.
+template <layout pixels, auto first, auto second, auto middle, class S, class D>
 void three_rows(const S* src, D* d0, D* d1, D* d2, int count) {
-  row<pixels, first, 5>(src, d0, count);
-  row<pixels, second, 5>(src, d1, count);
-  row<pixels, middle, 5>(src, d2, count);
+  constexpr ptrdiff_t step = pixels.stride;
+  element<D>* const to[] = {d0, d1, d2};
+#pragma GCC ivdep
+  for (ptrdiff_t x = 0; x < count; x++) {
+    const element<S>* const cell = src + x;
+    const auto outer = cell[0] + cell[4 * step];
+    const auto next = cell[step] + cell[3 * step];
+    const S centre = cell[2 * step];
+    to[0][x] = first(outer, next, centre);
+    to[1][x] = second(outer, next, centre);
+    to[2][x] = middle(outer, next, centre);
+  }
 }
+
+template <int outer_weight, int next_weight, int centre_weight>
+constexpr auto symmetric = [](auto outer, auto next, auto centre) {
+  return outer_weight * outer + next_weight * next + centre_weight * centre;
+};
 
 constexpr mask sum = {total};
 constexpr mask sum_32f = {in_turn};
@@ -82,51 +98,40 @@ void smooth_column(const float* row0, const float* row1, const float* row2, cons
 
 template <layout pixels, class S, class D>
 void laplace(const S* src, D* d0, D* d1, D* d2, int count) {
-  three_rows<pixels, mask{weighted_sum<-1, -3, -4, -3, -1>}, mask{weighted_sum<-3, 0, 6, 0, -3>},
-             mask{weighted_sum<-4, 6, 20, 6, -4>}>(src, d0, d1, d2, count);
+  three_rows<pixels, symmetric<-1, -3, -4>, symmetric<-3, 0, 6>, symmetric<-4, 6, 20>>(src, d0, d1,
+                                                                                       d2, count);
 }
 
 constexpr mask saturated_sum = {total, saturated()};
 constexpr mask wrapped_sum = {total, saturated<int16_t>()};
 
-// a and e are the outer pixels, b and d the next, and c is the centre.
-constexpr auto laplace_0 = [](float a, float b, float c, float d, float e) {
-  return 0 - (a + e) - 3 * (b + d) - 4 * c;
+constexpr auto laplace_0 = [](float outer, float next, float centre) {
+  return 0 - outer - 3 * next - 4 * centre;
 };
-constexpr auto laplace_0_c4 = [](float a, float b, float c, float d, float e) {
-  return 0 - (a + e) - 3 * (b + d) - c - 3 * c;
+constexpr auto laplace_0_c4 = [](float outer, float next, float centre) {
+  return 0 - outer - 3 * next - centre - 3 * centre;
 };
-constexpr auto laplace_1 = [](float a, float, float c, float, float e) {
-  return 3 * (0 - (a + e)) + 2 * (3 * c);
+constexpr auto laplace_1 = [](float outer, float, float centre) {
+  return 3 * (0 - outer) + 2 * (3 * centre);
 };
-constexpr auto laplace_2 = [](float a, float b, float c, float d, float e) {
-  return 4 * (0 - (a + e)) + 2 * (3 * (b + d)) + (8 * c + 4 * (3 * c));
+constexpr auto laplace_2 = [](float outer, float next, float centre) {
+  return 4 * (0 - outer) + 2 * (3 * next) + (8 * centre + 4 * (3 * centre));
 };
-constexpr auto laplace_2_c4 = [](float a, float b, float c, float d, float e) {
-  return 4 * (0 - (a + e)) + 2 * (3 * (b + d)) + 20 * c;
+constexpr auto laplace_2_c4 = [](float outer, float next, float centre) {
+  return 4 * (0 - outer) + 2 * (3 * next) + 20 * centre;
 };
 
 template <layout pixels>
-constexpr auto laplace_32f =
-    three_rows<pixels, mask{laplace_0}, mask{laplace_1}, mask{laplace_2}, float, float>;
-constexpr auto laplace_32f_c4 =
-    three_rows<c4, mask{laplace_0_c4}, mask{laplace_1}, mask{laplace_2_c4}, float, float>;
+constexpr auto laplace_32f = three_rows<pixels, laplace_0, laplace_1, laplace_2, float, float>;
+constexpr auto laplace_32f_c4 = three_rows<c4, laplace_0_c4, laplace_1, laplace_2_c4, float, float>;
 
 // The Gauss mask.
 
 template <layout pixels, class S, class D>
 void gauss(const S* src, D* d0, D* d1, D* d2, int count) {
-  three_rows<pixels, mask{weighted_sum<2, 7, 12, 7, 2>}, mask{weighted_sum<7, 31, 52, 31, 7>},
-             mask{weighted_sum<12, 52, 127, 52, 12>}>(src, d0, d1, d2, count);
+  three_rows<pixels, symmetric<2, 7, 12>, symmetric<7, 31, 52>, symmetric<12, 52, 127>>(src, d0, d1,
+                                                                                        d2, count);
 }
-
-template <int outer, int next, int centre>
-constexpr auto symmetric = [](float a, float b, float c, float d, float e) {
-  return outer * (a + e) + next * (b + d) + centre * c;
-};
-template <layout pixels>
-constexpr auto gauss_32f = three_rows<pixels, mask{symmetric<2, 7, 12>}, mask{symmetric<7, 31, 52>},
-                                      mask{symmetric<12, 52, 127>}, float, float>;
 
 constexpr mask over_571_8u = {total, divided_by_mode<float>{571}};
 constexpr mask over_571_16s = {total, divided_by_mode<double>{571}};
