@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <numbers>
 #include <optional>
@@ -219,6 +220,17 @@ TEST(kit_resize, rounds_halves) {
       EXPECT_EQ(resized(c.method, c.src, c.from, c.to),
                 cpu < ruk_cpu_ssse3 ? c.expected : c.from_ssse3);
     }
+  });
+}
+
+TEST(kit_resize, halves_by_the_threads_rounding_mode) {
+  at_every_level([](ruk_cpu_column cpu) {
+    std::fesetround(FE_UPWARD);
+    const auto from_8u = resized<uint8_t>(super, {4, 4, 4, 5}, {2, 2}, {1, 1});
+    const auto from_16u = resized<uint16_t>(super, {4000, 4000, 4000, 4001}, {2, 2}, {1, 1});
+    std::fesetround(FE_TONEAREST);
+    EXPECT_EQ(from_8u[0], cpu < ruk_cpu_avx ? 5 : 4);
+    EXPECT_EQ(from_16u[0], 4001);
   });
 }
 

@@ -1,6 +1,7 @@
 // Supersampling. Each destination row is made in three steps on one row of floats: the weighted
 // source rows are added up, the sums are reduced across in place, and the results are rounded.
 #include <cstring>
+#include <type_traits>
 
 #include "kit/core/level.h"
 #include "kit/core/rounding.h"
@@ -28,20 +29,21 @@ void accumulate(float* sums, ptrdiff_t width, rows<const T> src, const ruk_resiz
   }
 }
 
-// These levels reduce 8u to half its width and height without floats.
-constexpr bool halves_in_integers = cpu >= ruk_cpu_avx;
-
 bool is_halved(const ruk_resize_axis& axis) { return axis.srcReduced == 2 && axis.dstReduced == 1; }
 
-// Ties go to even, whatever the thread's mode. Two neighbours are read as one word, and every step
-// fits 16-bit lanes.
-void halve(rows<const uint8_t> src, rows<uint8_t> dst, ruk_size size) {
+// Makes each pixel the mean of two by two. Two neighbours are read as one word. From level avx on,
+// ties of bytes go to even, whatever the thread's mode.
+template <class T>
+void halve(rows<const T> src, rows<T> dst, ruk_size size) {
+  using pair = std::conditional_t<sizeof(T) == 1, uint16_t, uint32_t>;
   const auto pairs_from = [=](int y) {
-    return rows(reinterpret_cast<const uint16_t*>(src[y]), 2 * src.step);
+    return rows(reinterpret_cast<const pair*>(src[y]), 2 * src.step);
   };
-  const auto mean = [](uint16_t upper, uint16_t lower) {
-    const uint16_t sum = (upper & 0xFF) + (upper >> 8) + (lower & 0xFF) + (lower >> 8);
-    return uint16_t(sum + 1 + (sum >> 2 & 1)) >> 2;
+  const auto mean = [](pair upper, pair lower) {
+    constexpr int bits = 8 * sizeof(T);
+    const pair sum = T(upper) + (upper >> bits) + T(lower) + (lower >> bits);
+    if (sizeof(T) == 1 && cpu >= ruk_cpu_avx) return T(pair(sum + 1 + (sum >> 2 & 1)) >> 2);
+    return T(int_by_mode(int(sum) / 4.f));
   };
   map(size.width, size.height, mean, dst, pairs_from(0), pairs_from(1));
 }
@@ -64,11 +66,9 @@ ruk_status supersample(const ruk_resize_call& call) {
     each_row(span, tile.y.count, copy_row<T>, dst, rows<const T>(src[tile.y.first], src.step));
     return rukStsNoErr;  // a copy does not warn
   }
-  if constexpr (sizeof(T) == 1) {
-    if (halves_in_integers && is_halved(x) && is_halved(y)) {
-      halve({src[2 * tile.y.first], src.step}, dst, {tile.x.count, tile.y.count});
-      return tile.status;
-    }
+  if (is_halved(x) && is_halved(y)) {
+    halve<T>({src[2 * tile.y.first], src.step}, dst, {tile.x.count, tile.y.count});
+    return tile.status;
   }
 
   const reduction step = {.row = reinterpret_cast<float*>(tile.buffer),
