@@ -120,6 +120,9 @@ auto reduce_channels(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>
   using part = typename Reduction::part;
   using whole = typename Reduction::whole;
   constexpr int last = pixels.channels - 1;
+  // A piece of whole registers leaves no rest. That pays for all but three channels.
+  constexpr ptrdiff_t piece = pixels.channels == 3 ? Reduction::piece : Reduction::piece / 64 * 64;
+  static_assert(piece > 0);
   auto results = per_channel<pixels>(whole(Reduction::start));
   const auto are_complete = [&] {
     bool all = true;
@@ -129,7 +132,7 @@ auto reduce_channels(ptrdiff_t width, ptrdiff_t height, Term term, rows<const S>
   const auto row = [&](ptrdiff_t length, const element<S>*... from) {
     const bool is_several = length > width * pixels.stride;  // without gaps between them
     for (ptrdiff_t x = 0; x < length && !are_complete();) {
-      ptrdiff_t end = min(length, x + Reduction::piece * pixels.stride);
+      ptrdiff_t end = min(length, x + piece * pixels.stride);
       if (is_several) [[unlikely]]
         end = min(end, x + pixels_in_page<pixels, S...>((from + x)...) * pixels.stride);
       // From the last channel to the first, or the loop over vectors shuffles all that it reads.
