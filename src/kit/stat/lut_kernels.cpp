@@ -11,7 +11,10 @@ void look_up(const T* src, int srcStep, T* dst, int dstStep, uint32_t width, uin
   constexpr int table_size = highest<T> - lowest<T> + 1;
   const auto of_channel = [=](int c) {
     const T* const entry_of_zero = table + c * table_size - lowest<T>;
-    return [=](T x) { return entry_of_zero[x]; };
+    return [=](T x) {
+      if (sizeof(T) == 1 || pixels.stride > 1) keep_scalar();  // only 16-bit c1 gains from vectors
+      return entry_of_zero[x];
+    };
   };
   map_channels<pixels>(width, height, of_channel, rows(dst, dstStep), rows(src, srcStep));
 }
