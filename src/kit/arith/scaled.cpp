@@ -34,7 +34,7 @@ struct addition {
     return {saturated(a, b) >> 15, unsigned_words(a) + unsigned_words(b)};
   }
   static halves<unsigned_words> in_halves(unsigned_words a, unsigned_words b) {
-    return {unsigned_words(saturated(a, b) != a + b) & 1, a + b};
+    return {unsigned_words(saturated(a, b) == a + b) + 1, a + b};
   }
 };
 
@@ -124,8 +124,10 @@ auto rounded_words(int scale) {
     const unsigned_words below = unsigned_words(high) * factor | high_product(low, factor);
     // The lowest bit of an odd number lifts a tie, and only a tie, over the half.
     const unsigned_words fraction = low * factor | (below & 1);
-    const signed_words over = signed_words(saturated_difference(fraction, half));
-    const words<T> nearest = saturated_sum(words<T>(below), words<T>(over < 1 ? over : 1));
+    const raw_words over = raw_words(saturated_difference(fraction, half));
+    const raw_words up = KIT_WIDEST(min_epi16)(over, raw_words(in_all_words(1)));
+    const words<T> nearest = saturated_sum(words<T>(below), words<T>(up));
+    if constexpr (!std::is_same_v<Operation, multiplication>) return nearest;  // half a sum fits
     const words<T> limited = high > most_high ? highest<T> : nearest;
     return high < least_high ? lowest<T> : limited;
   };
@@ -262,7 +264,8 @@ ruk_status ruk_mul_c_32s_sfs(const int32_t* src, int32_t value, int32_t* dst, in
   }
   // Up to this scale, a double holds every product that does not saturate, and takes less time.
   const double factor = __builtin_ldexp(value, -max(scale, -32));
-  const auto product = [=](int32_t x) { return pixel_by_mode<int32_t>(x * factor); };
+  const double most = hidden<double>(highest<int32_t>);
+  const auto product = [=](int32_t x) { return int_by_mode(min(x * factor, most)); };
   return with_control(as_integers, [=] {
     return checked_map<steps::any>({len, 1}, product, rows(dst, 0), rows(src, 0));
   });
