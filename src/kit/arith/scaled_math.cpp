@@ -111,7 +111,7 @@ ruk_status ruk_exp_16s_c1_sfs(const int16_t* src, int srcStep, int16_t* dst, int
   // At the usual scales the results go from 0 to saturation within a few arguments.
   constexpr int16_t first = -13;
   constexpr int16_t last = 22;
-  int16_t table[last - first + 1];
+  int table[last - first + 1];  // no instruction gathers elements of 16 bits
   for (int x = first; x <= last; x++) table[x - first] = exponential(x, factor);
   const auto look_up = [&](int16_t x) { return table[clamp(x, first, last) - first]; };
   return checked_map<steps::positive>(roi, look_up, to, from);
