@@ -14,19 +14,22 @@ using complex = ruk_complex<int16_t>;
 // 2^-scale. Beyond these scales no result changes.
 float factor_of(int scale) { return ruk_pow2_32f(clamp(scale, -64, 64)); }
 
-template <class T>
-T rounded(auto value) {
-  return pixel_by_mode<T>(value);
-}
-template <>
-complex rounded<complex>(ruk_complex<double> z) {
-  return {rounded<int16_t>(z.re), rounded<int16_t>(z.im)};
-}
-
-// Stores rule(src...), rounded half to even.
+// Stores rule(src...), rounded half to even. What is not a number becomes the highest T.
 template <class Rule, class T, class... S>
 void map_vector(int len, Rule rule, T* dst, const S*... src) {
-  const auto rounded_rule = [=](S... x) { return rounded<T>(rule(x...)); };
+  using Part = std::conditional_t<std::is_class_v<T>, int16_t, T>;
+  const double most = hidden<double>(highest<Part>);
+  const auto rounded = [=]<class Real>(Real x) {
+    return Part(max<int>(int_by_mode(min(Real(most), x)), lowest<Part>));
+  };
+  const auto rounded_rule = [=](S... x) {
+    const auto result = rule(x...);
+    if constexpr (std::is_class_v<T>) {
+      return T{rounded(result.re), rounded(result.im)};
+    } else {
+      return rounded(result);
+    }
+  };
   with_control(as_integers, [=] { map(len, 1, rounded_rule, rows(dst, 0), rows(src, 0)...); });
 }
 
@@ -112,7 +115,7 @@ void divide_by(const complex* src, complex value, complex* dst, int len, int sca
 }
 
 ruk_status divide_value(const uint16_t* src, uint16_t value, uint16_t* dst, int len) {
-  const auto rule = [=](float x) { return x == 0 ? highest<uint16_t> : value / x; };
+  const auto rule = [=](float x) { return value / x; };  // by 0 infinity or NaN, which saturate
   const bool by_zero = any_of(len, is_zero, src);
   map_vector(len, rule, dst, src);
   return by_zero ? rukStsDivByZero : rukStsNoErr;
