@@ -47,7 +47,9 @@ ruk_status add(const T* src, int64_t srcStep, float* srcDst, int64_t srcDstStep,
 template <class T>
 ruk_status add_product(const T* src1, int64_t src1Step, const T* src2, int64_t src2Step,
                        float* srcDst, int64_t srcDstStep, int64_t height, int64_t width) {
-  const auto rule = [](float a, float b, float sum) { return a * b + sum; };
+  // Of bytes only the product is converted. That of signed ones may be -0, which no integer is.
+  using Factor = std::conditional_t<std::is_same_v<T, uint8_t>, int, float>;
+  const auto rule = [](Factor a, Factor b, float sum) { return a * b + sum; };
   map(width, height, rule, rows(srcDst, srcDstStep), rows(src1, src1Step), rows(src2, src2Step),
       rows<const float>(srcDst, srcDstStep));
   return rukStsNoErr;
