@@ -19,10 +19,10 @@ template <class T, class Real>
 void integer_ramp(T* dst, int len, const Real* offset, const Real* slope) {
   using Made = std::conditional_t<sizeof(T) == 1, T, std::make_signed_t<T>>;
   constexpr Real shift = Real(lowest<T>) - Real(lowest<Made>);
-  const double least = hidden<double>(lowest<Made>);
-  const double most = hidden<double>(highest<Made>);
+  const Real least = hidden<Real>(lowest<Made>);
+  const Real most = hidden<Real>(highest<Made>);
   const auto store = [=](Real value) {
-    const int made = int_by_mode(confine<double>(value, least, most));
+    const int made = int_by_mode(confine(value, least, most));
     return T(uint32_t(made) + uint32_t(shift));
   };
   with_control({.restored = invalid_flag | inexact_flag},
