@@ -133,16 +133,22 @@ T part(ruk_complex<T> number, int k) {
 // that of part k / 2 of the first and part k % 2 of the second.
 template <class Real, dot_order order, class A, class B>
 auto dot_product(const A* src1, const B* src2, int len) {
-  const element<A>* const left = src1;
-  const element<B>* const right = src2;
-  constexpr size_t parts = (std::is_class_v<A> ? 2 : 1) * (std::is_class_v<B> ? 2 : 1);
-  const auto product = [=](size_t i) {
-    return Real(part(left[i / parts], i % parts / 2)) * Real(part(right[i / parts], i % 2));
+  constexpr int parts = (std::is_class_v<A> ? 2 : 1) * (std::is_class_v<B> ? 2 : 1);
+  // The numbers go by the index of their product 0: if it had to be divided, the compiler would not
+  // see which of them lie side by side.
+  const rows left(src1, sizeof(A) / parts);
+  const rows right(src2, sizeof(B) / parts);
+  const auto product = [=](ptrdiff_t i) {
+    const int k = i % parts;
+    return Real(part(*left[i - k], k / 2)) * Real(part(*right[i - k], k % 2));
   };
   const ptrdiff_t length = parts * ptrdiff_t(len);
   lanes<Real, parts * order.lanes> all;
   ptrdiff_t next = all.template add<parts * order.group>(product, 0, length);
-  for (; next < length; next++) all.lane[parts * order.rest + next % parts] += product(next);
+  for (; next < length; next += parts) {
+    keep_scalar();
+    for (int k = 0; k < parts; k++) all.lane[parts * order.rest + k] += product(next + k);
+  }
   const auto sums = all.template paired<parts * order.width>().template folded<parts>();
   const auto& sum = sums.lane;
   if constexpr (parts == 4) {
