@@ -2,6 +2,8 @@
 // move inward, and the position lies off their middle.
 #pragma once
 
+#include <pmmintrin.h>
+
 #include "kit/core/terms.h"
 #include "kit/warp/cubic_table.h"
 #include "kit/warp/samplers.h"
@@ -65,13 +67,20 @@ double sum_by_rows(const Square& p, const four_weights<double>& wx, const four_w
 template <class T, class Square>
 auto sum_by_rows(const Square& p, const four_weights<float>& wx, const four_weights<float>& wy,
                  bool alone) {
-  const bool fused = sizeof(T) < sizeof(float) || alone;
-  return sum_square(
-      p, wx, wy, [](auto t, int) { return t.in_pairs(); },
-      [=](auto t) {
-        return fused ? t.chain(2, 0) + t.chain(3, 1)
-                     : t.template chain<false>(0, 2) + t.template chain<false>(1, 3);
-      });
+  const auto down = [=](auto t) {
+    const bool fused = sizeof(T) < sizeof(float) || alone;
+    return fused ? t.chain(2, 0) + t.chain(3, 1)
+                 : t.template chain<false>(0, 2) + t.template chain<false>(1, 3);
+  };
+  if constexpr (std::is_same_v<Square, channel_rows<const T>>) {
+    const auto row = [&](int y) {
+      return __builtin_convertvector(load_lanes(p[y].first), four_floats) * load_lanes(wx.of);
+    };
+    const four_floats sums = _mm_hadd_ps(_mm_hadd_ps(row(0), row(1)), _mm_hadd_ps(row(2), row(3)));
+    return down(terms<float, four_floats>{sums, load_lanes(wy.of)});
+  } else {
+    return sum_square(p, wx, wy, [](auto t, int) { return t.in_pairs(); }, down);
+  }
 }
 
 // With the channels of a tap in a register, where they are interleaved, and else by rows.
