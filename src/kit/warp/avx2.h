@@ -197,15 +197,11 @@ eight_ints blend_fixed(fixed_rounding rounding, tap_pairs p, eight_ints wx, eigh
   return (weighted(paired(top, bottom), wy) + int(rounding)) >> total_shift;
 }
 
-// The weights of two taps, from that of the second.
-eight_ints weights_by_second(eight_ints second) {
-  return paired(min(weight_one - second, everywhere(highest<int16_t>)), second);
-}
-
 eight_ints blend(linear_fixed sampler, tap_pairs p, __m256 fx, __m256 fy) {
   const auto weights = [](__m256 fraction) {
-    return weights_by_second(in_fixed_point(
-        _mm256_min_ps(_mm256_max_ps(fraction, _mm256_set1_ps(-1)), _mm256_set1_ps(1))));
+    const eight_ints second = in_fixed_point(
+        _mm256_min_ps(_mm256_max_ps(fraction, _mm256_set1_ps(-1)), _mm256_set1_ps(1)));
+    return paired(min(weight_one - second, everywhere(highest<int16_t>)), second);
   };
   return blend_fixed(sampler.rounding, p, weights(fx), weights(fy));
 }
@@ -288,7 +284,7 @@ template <class Sampler>
   sample_each(sampler, from, dst, positions, grouped, positions.count);
 }
 
-// At this level a channel of bytes that is not packed is a plane.
+// Interleaved channels come to this sampler packed, so a channel by itself is a plane.
 template <class Position>
 [[gnu::flatten]] int blend_groups(linear_in_integers<Position> sampler, const taps<int>& found,
                                   channel_rows<const uint8_t> from, ruk_point last,
@@ -299,8 +295,8 @@ template <class Position>
   };
   for (; i + group <= end; i += group) {
     const tap_pairs pairs = fetch(src, eight_of(found.x), eight_of(found.y));
-    const eight_ints across = weights_by_second(eight_of(found.across));
-    const eight_ints down = weights_by_second(eight_of(found.down));
+    const eight_ints across = eight_of(found.across);
+    const eight_ints down = eight_of(found.down);
     store_saturated(to.first + i, blend_fixed(sampler.rounding, pairs, across, down));
   }
   return i;

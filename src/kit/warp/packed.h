@@ -15,6 +15,7 @@ namespace LEVEL {
 namespace {
 
 typedef int32_t four_ints __attribute__((vector_size(16)));
+typedef int16_t eight_shorts __attribute__((vector_size(16)));
 
 // A pixel of which only the channels that the layout works on are written.
 template <class T, layout pixels>
@@ -22,7 +23,7 @@ struct packed : pixel<T, pixels.stride> {
   void operator=(const packed& from) {
     __builtin_memcpy(this->channel, from.channel, pixels.channels * sizeof(T));
   }
-  // From lanes in the range of T.
+  // From lanes in the range of T. Those of bytes may lie beyond it.
   template <class Lanes>
   void operator=(Lanes lanes) {
     if constexpr (sizeof(T) == 1) {
@@ -76,6 +77,21 @@ auto tap(const packed<T, pixels>* row, int x) {
   return __builtin_convertvector(ordered, lanes);
 }
 
+// The first two taps of a row as the halves of a lane: the first lane, or one for each channel.
+template <class Row>
+four_ints tap_pair(const Row& row) {
+  return four_ints{row[0] | row[1] << 16};
+}
+template <layout pixels>
+four_ints tap_pair(const packed<uint8_t, pixels>* row) {
+  const auto load = [row](int at) {
+    return _mm_cvtsi32_si128(*reinterpret_cast<const element<int>*>(row->channel + at));
+  };
+  // Of three channels, the second tap comes with an element of the first.
+  const __m128i second = pixels.stride == 3 ? _mm_srli_epi32(load(2), 8) : load(4);
+  return four_ints(_mm_unpacklo_epi8(_mm_unpacklo_epi8(load(0), second), __m128i()));
+}
+
 // A weight as it is, or in every lane.
 template <class Weights, class Real>
 Weights spread(Real weight) {
@@ -88,6 +104,7 @@ Weights spread(Real weight) {
 
 template <class T>
 four_ints saturate(four_ints lanes) {
+  if (sizeof(T) == 1) return lanes;  // a packed pixel saturates them
   return clamp(lanes, spread<four_ints>(lowest<T>), spread<four_ints>(highest<T>));
 }
 

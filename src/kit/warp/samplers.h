@@ -156,20 +156,28 @@ struct linear_in_integers {
   using position = Position;
   fixed_rounding rounding;
 
+  // Returns the weights of both taps, the first in the low 16 bits.
   static int place(Position at, int last, int& first) {
-    const Position fraction = place_between_two(at, last, first);
-    return int_by_mode(confine<Position>(fraction, -1, 1) * weight_one);
+    const Position fraction = place_between_two(max<Position>(-1, at), last, first);
+    const int second = int_by_mode(min<Position>(fraction, 1) * weight_one);
+    return min<int>(weight_one - second, highest<int16_t>) | second << 16;
   }
 
   template <class Square>
   auto blend(const Square& p, int wx, int wy) const {
-    const auto between = [](auto a, auto b, int second) {
-      return a * min<int>(weight_one - second, highest<int16_t>) + b * second;
+    const auto weighted = [](four_ints pairs, int by) {
+      return four_ints(_mm_madd_epi16(__m128i(pairs), _mm_set1_epi32(by)));
     };
-    const auto row = [&](int y) {
-      return between(tap<int>(p[y], 0), tap<int>(p[y], 1), wx) >> row_sum_shift;
-    };
-    return saturate<uint8_t>((between(row(0), row(1), wy) + int(rounding)) >> total_shift);
+    const four_ints top = weighted(tap_pair(p[0]), wx) >> row_sum_shift;
+    const four_ints bottom = weighted(tap_pair(p[1]), wx) << (16 - row_sum_shift);
+    const auto pairs = __builtin_shuffle(eight_shorts(top), eight_shorts(bottom),
+                                         eight_shorts{0, 9, 2, 11, 4, 13, 6, 15});
+    const four_ints values = (weighted(four_ints(pairs), wy) + int(rounding)) >> total_shift;
+    if constexpr (requires { p[0]->channel; }) {
+      return saturate<uint8_t>(values);
+    } else {
+      return saturate<uint8_t>(values[0]);
+    }
   }
 };
 using linear_fixed = linear_in_integers<float>;
