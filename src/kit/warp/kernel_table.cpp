@@ -53,10 +53,9 @@ struct warp_images {
 
 // Not inlined into every slot.
 template <class T, template <class> class Rows>
-[[gnu::noinline]] void warp_channels(kernel<T, Rows> run, ruk_interpolation interpolation,
-                                     layout pixels, const warp_images& images,
-                                     const double coeffs[][3], int row_count,
-                                     const clip_rule& clip) {
+[[gnu::noinline]] void run_kernel(kernel<T, Rows> run, ruk_interpolation interpolation,
+                                  layout pixels, const warp_images& images,
+                                  const double coeffs[][3], int row_count, const clip_rule& clip) {
   const transform to_source = transform_of(coeffs, row_count);
   run(interpolation, {{images.src, images.src_step}, pixels, images.last, clip},
       {{images.dst, images.dst_step}, images.ys, images.spans}, to_source);
@@ -68,7 +67,7 @@ void affine_slot(const void* src, void* dst, int srcStep, int dstStep, int yFirs
                  void*) {
   const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, rowSpans, {xMax, yMax}};
   with_form<Slot, 4>([&]<class T, template <class> class Rows>(auto... form) {
-    warp_channels<T, Rows>(affine_kernel, form..., images, coeffs, 2, {});
+    run_kernel<T, Rows>(affine_kernel, form..., images, coeffs, 2, {});
   });
 }
 
@@ -78,7 +77,7 @@ void plain_slot(const void* src, void* dst, int srcStep, int dstStep, int yFirst
                 int lastY) {
   const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, spans, {lastX, lastY}};
   with_form<Slot, 4>([&]<class T, template <class> class Rows>(auto... form) {
-    warp_channels<T, Rows>(perspective_kernel, form..., images, coeffs, 3, {});
+    run_kernel<T, Rows>(perspective_kernel, form..., images, coeffs, 3, {});
   });
 }
 
@@ -89,7 +88,7 @@ void clipped_slot(const void* src, void* dst, int srcStep, int dstStep, int yFir
   const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, spans, {lastX, lastY}};
   const box roi = {double(roiX0), double(roiY0), double(roiX1), double(roiY1)};
   with_form<Slot, 3>([&]<class T, template <class> class Rows>(auto... form) {
-    warp_channels<T, Rows>(perspective_kernel, form..., images, coeffs, 3, {true, roi});
+    run_kernel<T, Rows>(perspective_kernel, form..., images, coeffs, 3, {true, roi});
   });
 }
 

@@ -105,7 +105,7 @@ void sample_each(Sampler sampler, const Source& src, const Destination& dst,
     // Clipped pixels lie at the ends, mostly. There finding taps would take time, and may trap.
     while (begin < end && !admits(begin)) begin++;
     while (begin < end && !admits(end - 1)) end--;
-    // Where this is quickly found out, the others need no tests of their own.
+    // If none lies between them, no pixel needs a test of its own. Wide registers soon tell.
     if (has_wide_integers) clip.tests = clips_any(clip, positions, begin, end);
   }
   constexpr int capacity = batch<typename Sampler::position>::capacity;
