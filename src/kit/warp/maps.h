@@ -33,7 +33,7 @@ ptrdiff_t length(span pixels) { return ptrdiff_t(pixels.last) - pixels.first + 1
 // The source positions of some pixels in a row. Only the last batch of a span may be short.
 template <class Position>
 struct batch {
-  static constexpr int capacity = 256;
+  static constexpr int capacity = 128;
   alignas(32) Position x[capacity];
   alignas(32) Position y[capacity];
   ptrdiff_t row, column;  // where the first of them goes; rows count from the first that is written

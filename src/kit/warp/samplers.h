@@ -170,6 +170,7 @@ struct linear_in_integers {
     };
     const four_ints top = weighted(tap_pair(p[0]), wx) >> row_sum_shift;
     const four_ints bottom = weighted(tap_pair(p[1]), wx) << (16 - row_sum_shift);
+    // Both sums fit 16 bits, and so a lane.
     const auto pairs = __builtin_shuffle(eight_shorts(top), eight_shorts(bottom),
                                          eight_shorts{0, 9, 2, 11, 4, 13, 6, 15});
     const four_ints values = (weighted(four_ints(pairs), wy) + int(rounding)) >> total_shift;
