@@ -11,6 +11,7 @@
 namespace {
 
 // Where the corners of `frame` lie in the reference. The inverse is taken in single precision.
+// Every processor takes the corners of the lowest level, as they differ between levels.
 warp::polygon outline_of(ruk_rect frame, const qz_lx_motion& motion) {
   constexpr int element = sizeof(float), row = 3 * element;
   float forward[9], back[9], work[12];
