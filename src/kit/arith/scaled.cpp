@@ -265,7 +265,7 @@ ruk_status ruk_mul_c_32s_sfs(const int32_t* src, int32_t value, int32_t* dst, in
   // Up to this scale, a double holds every product that does not saturate, and takes less time.
   const double factor = __builtin_ldexp(value, -max(scale, -32));
   const double most = hidden<double>(highest<int32_t>);
-  const auto product = [=](int32_t x) { return int_by_mode(min(x * factor, most)); };
+  const auto product = [=](int32_t x) { return pixel_by_mode<int32_t>(x * factor, most); };
   return with_control(as_integers, [=] {
     return checked_map<steps::any>({len, 1}, product, rows(dst, 0), rows(src, 0));
   });

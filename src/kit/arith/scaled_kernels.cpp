@@ -14,14 +14,12 @@ using complex = ruk_complex<int16_t>;
 // 2^-scale. Beyond these scales no result changes.
 float factor_of(int scale) { return ruk_pow2_32f(clamp(scale, -64, 64)); }
 
-// Stores rule(src...), rounded half to even. What is not a number becomes the highest T.
+// Stores rule(src...), rounded half to even.
 template <class Rule, class T, class... S>
 void map_vector(int len, Rule rule, T* dst, const S*... src) {
   using Part = std::conditional_t<std::is_class_v<T>, int16_t, T>;
   const double most = hidden<double>(highest<Part>);
-  const auto rounded = [=]<class Real>(Real x) {
-    return Part(max<int>(int_by_mode(min(Real(most), x)), lowest<Part>));
-  };
+  const auto rounded = [=]<class Real>(Real x) { return pixel_by_mode<Part>(x, Real(most)); };
   const auto rounded_rule = [=](S... x) {
     const auto result = rule(x...);
     if constexpr (std::is_class_v<T>) {

@@ -81,10 +81,11 @@ struct pixel_half_even {
   }
 };
 
-// The lower limit costs less after the conversion, which gives the lowest int for all below it.
+// The lower limit costs less after the conversion, which gives the lowest int for all below it. The
+// upper one may come hidden.
 template <class T, class Real>
-T pixel_by_mode(Real value) {
-  value = value < highest<T> ? value : highest<T>;
+T pixel_by_mode(Real value, Real most = Real(highest<T>)) {
+  value = value < most ? value : most;
   return T(max<int>(int_by_mode(value), lowest<T>));
 }
 
