@@ -229,7 +229,8 @@ void paint_patches(dice& roll, const qz_frame& reference, const qz_frame& other)
 }
 
 // For a test that fills the tables itself, and wants no colours but theirs.
-qz_lx_deghost_params without_tables(dice& roll, const qz_lx_deghost_config& settings) {
+qz_lx_deghost_params without_tables(const qz_lx_deghost_config& settings) {
+  dice roll;
   rgb_histograms any;
   qz_lx_calc_deghost_rgb_cdf_qz(planar(roll, {64, 64}), any);
   qz_lx_deghost_params params = qz_lx_init_deghost_params(settings, any, any);
@@ -253,7 +254,7 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
     for (const qz_lx_deghost_config& settings : config.deghost_configs) {
       const test_frame reference = planar(roll, size), other = planar(roll, size);
       paint_patches(roll, reference, other);
-      qz_lx_deghost_params params = without_tables(roll, settings);
+      qz_lx_deghost_params params = without_tables(settings);
       for (int c = 0; c < 3; c++) {
         for (int v = 0; v < 256; v++) params.luts[c][v] = byte(v + roll.between(-1, 1));
         params.ref_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
@@ -273,17 +274,19 @@ void paint(yuv_planes<uint8_t> part, int y, int u, int v) {
   fill_plane(part.v, v);
 }
 
-void paint(const test_frame& frame, int y, int u, int v) { paint(planes_of(frame), y, u, v); }
+test_frame painted(ruk_size size, int y, int u, int v) {
+  dice roll;
+  const test_frame frame = planar(roll, size);
+  paint(planes_of(frame), y, u, v);
+  return frame;
+}
 
 // By candlelight blue is lost in the reference, and only in it: the brighter frame's is no ghost,
 // whether its table has its cliff above the reference's level or below.
 TEST(hdr_stages, deghosting_keeps_a_colour_that_one_channel_has_lost) {
-  dice roll;
-  const ruk_size size = {160, 160};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint(reference, 20, 118, 150);  // R G B = 51 8 2
-  paint(other, 53, 164, 163);      // 102 16 117
-  qz_lx_deghost_params params = without_tables(roll, default_config().deghost_configs[1]);
+  const test_frame reference = painted({160, 160}, 20, 118, 150);  // R G B = 51 8 2
+  const test_frame other = painted({160, 160}, 53, 164, 163);      // 102 16 117
+  qz_lx_deghost_params params = without_tables(default_config().deghost_configs[1]);
   for (const bool lies_above : {true, false}) {
     for (int v = 0; v < 256; v++) {
       params.luts[0][v] = params.luts[1][v] = byte(2 * v);
@@ -300,18 +303,14 @@ TEST(hdr_stages, deghosting_keeps_a_colour_that_one_channel_has_lost) {
 // The reference is a saturated red. What is lighter in the other frame has moved, but a stronger
 // red is the same one, which light has paled.
 TEST(hdr_stages, deghosting_sees_what_moved_beside_a_saturated_colour) {
-  dice roll;
-  const ruk_size size = {160, 160};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint(reference, 140, 88, 210);  // R G B = 255 95 70
-  qz_lx_deghost_params params = without_tables(roll, default_config().deghost_configs[0]);
+  const test_frame reference = painted({160, 160}, 140, 88, 210);  // R G B = 255 95 70
+  qz_lx_deghost_params params = without_tables(default_config().deghost_configs[0]);
   for (int c = 0; c < 3; c++) {
     for (int v = 0; v < 256; v++) params.luts[c][v] = byte(v / 2);
     params.ref_bounds[c] = params.other_bounds[c] = {0, 115};
   }
   const auto deghosted_luma = [&](int y, int u, int v) {
-    paint(other, y, u, v);
-    const test_frame made = deghosted(reference, other, params);
+    const test_frame made = deghosted(reference, painted({160, 160}, y, u, v), params);
     return luma_of(made)[80][80];
   };
   with_both_builds([&] {
@@ -322,8 +321,8 @@ TEST(hdr_stages, deghosting_sees_what_moved_beside_a_saturated_colour) {
 }
 
 // The other frame is 14 times as bright.
-qz_lx_deghost_params for_a_dark_reference(dice& roll) {
-  qz_lx_deghost_params params = without_tables(roll, default_config().deghost_configs[1]);
+qz_lx_deghost_params for_a_dark_reference() {
+  qz_lx_deghost_params params = without_tables(default_config().deghost_configs[1]);
   for (auto& table : params.luts) {
     for (int v = 0; v < 256; v++) table[v] = byte(14 * v);
   }
@@ -336,25 +335,20 @@ qz_lx_deghost_params for_a_dark_reference(dice& roll) {
 TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   dice roll;
   const ruk_size size = {160, 160};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  for (const int channel : {1, 2}) {
-    fill_plane(planes_of(reference)[channel], 128);
-    fill_plane(planes_of(other)[channel], 150);
-  }
+  const test_frame reference = painted(size, 0, 128, 128), other = painted(size, 70, 150, 150);
   for (int y = 0; y < size.height; y += 2) {
     for (int x = 0; x < size.width; x += 2) {
       const int luma = roll.between(0, 1) ? 3 : 7;
       fill_plane(luma_of(reference).region(x, y, 2, 2), y < 10 ? luma + 10 : luma);
     }
   }
-  fill_plane(luma_of(other), 70);
   fill_plane(luma_of(other).band(0, 10), 210);
   fill_plane(luma_of(other).region(20, 60, 40, 40), 200);
   fill_plane(luma_of(reference).region(100, 60, 40, 40), 8);
   fill_plane(luma_of(reference).band(120, 160), 12);
   fill_plane(luma_of(other).band(120, 160), 168);
   fill_plane(luma_of(other).region(60, 130, 20, 20), 190);
-  const qz_lx_deghost_params params = for_a_dark_reference(roll);
+  const qz_lx_deghost_params params = for_a_dark_reference();
   with_both_builds([&] {
     const test_frame made = deghosted(reference, other, params);
     EXPECT_LT(luma_of(made)[80][40], 100);
@@ -373,15 +367,14 @@ TEST(hdr_stages, deghosting_tells_noise_from_motion) {
 TEST(hdr_stages, deghosting_takes_the_noise_of_a_red_for_no_motion) {
   dice roll;
   const ruk_size size = {160, 160};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint(reference, 45, 103, 182);  // R G B = 121 15 1
+  const test_frame reference = painted(size, 45, 103, 182);  // R G B = 121 15 1
+  const test_frame other = painted(size, 179, 35, 129);      // 181 211 14
   for (int y = 0; y < size.height; y += 2) {
     for (int x = 0; x < size.width; x += 2) {
       fill_plane(luma_of(reference).region(x, y, 2, 2), 45 + roll.between(-3, 3));
     }
   }
-  paint(other, 179, 35, 129);  // 181 211 14
-  qz_lx_deghost_params params = for_a_dark_reference(roll);
+  qz_lx_deghost_params params = for_a_dark_reference();
   for (int v = 0; v < 256; v++) params.luts[0][v] = byte(3 * v / 2);
   with_both_builds([&] {
     const test_frame made = deghosted(reference, other, params);
@@ -401,17 +394,16 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_sky_for_no_motion) {
   for (const auto& sky : cases) {
     dice roll;
     const ruk_size size = {160, 160};
-    const test_frame reference = planar(roll, size), other = planar(roll, size);
-    paint(reference, sky.reference, 128, 128);
+    const test_frame reference = painted(size, sky.reference, 128, 128);
+    const test_frame other = painted(size, sky.other, 128, 128);
     for (int y = 0; y < size.height; y += 2) {
       for (int x = 0; x < size.width; x += 2) {
         const int luma = sky.reference + roll.between(-sky.noise, sky.noise);
         fill_plane(luma_of(reference).region(x, y, 2, 2), luma);
       }
     }
-    paint(other, sky.other, 128, 128);
     fill_plane(luma_of(other).region(60, 60, 40, 40), sky.moving);
-    qz_lx_deghost_params params = for_a_dark_reference(roll);
+    qz_lx_deghost_params params = for_a_dark_reference();
     for (auto& table : params.luts) {
       for (int v = 0; v < 256; v++) table[v] = byte(sky.table(v));
     }
@@ -429,11 +421,10 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_sky_for_no_motion) {
 // Only a strip along one side is dark, and there the other frame has a black edge, as one that was
 // shaken may have. That is no noise: what moved in the strip is a ghost.
 TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
-  dice roll;
-  const ruk_size size = {160, 160};
-  const qz_lx_deghost_params params = for_a_dark_reference(roll);
+  const qz_lx_deghost_params params = for_a_dark_reference();
   for (const int side : {0, 1, 2, 3}) {
-    const test_frame reference = planar(roll, size), other = planar(roll, size);
+    const test_frame reference = painted({160, 160}, 100, 128, 128);
+    const test_frame other = painted({160, 160}, 255, 128, 128);
     const auto strip = [&](const test_frame& frame, int depth) {
       const int first = side % 2 * (160 - depth);
       return side < 2 ? luma_of(frame).region(0, first, 160, depth)
@@ -442,12 +433,6 @@ TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
     const auto fill = [&](const test_frame& frame, int depth, int luma) {
       fill_plane(strip(frame, depth), luma);
     };
-    for (const int channel : {1, 2}) {
-      fill_plane(planes_of(reference)[channel], 128);
-      fill_plane(planes_of(other)[channel], 128);
-    }
-    fill(reference, 160, 100);
-    fill(other, 160, 255);
     fill(reference, 40, 10);
     fill(other, 40, 140);
     fill(other, 6, 0);
@@ -467,11 +452,8 @@ qz_lx_deghost_params dark_params(const test_frame& reference, const test_frame& 
 // Someone passes before a window, which is white in the reference. The gap becomes as light as the
 // view, but a bar of the window stays dark.
 TEST(hdr_stages, deghosting_leaves_no_dark_figure_before_a_window) {
-  dice roll;
-  const ruk_size size = {160, 160};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint(reference, 0, 128, 128);
-  paint(other, 0, 128, 128);
+  const test_frame reference = painted({160, 160}, 0, 128, 128);
+  const test_frame other = painted({160, 160}, 0, 128, 128);
   const ruk_rect window = {20, 20, 120, 120}, bar = {80, 20, 4, 120}, figure = {60, 50, 50, 60};
   generate_plane(luma_of(reference), [](int, int y) { return 40 + y; });
   generate_plane(luma_of(other), [](int, int y) { return (40 + y) / 3; });
@@ -494,12 +476,9 @@ TEST(hdr_stages, deghosting_leaves_no_dark_figure_before_a_window) {
 // hides them in the dark frame, they get the colours that it shows beside it. But lamps of many
 // colours, which are white in the reference, too, have not moved.
 TEST(hdr_stages, deghosting_knows_what_strong_light_has_paled) {
-  dice roll;
-  const ruk_size size = {320, 480};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
+  const test_frame reference = painted({320, 480}, 255, 128, 128);
+  const test_frame other = painted({320, 480}, 140, 128, 128);
   const ruk_rect flower = {0, 160, 160, 160}, lamps = {160, 160, 160, 160};
-  paint(reference, 255, 128, 128);
-  paint(other, 140, 128, 128);
   const ruk_rect ground = {0, 320, 320, 160};
   generate_plane(luma_of(reference).region(ground), [](int x, int) { return x * 3 / 4; });
   generate_plane(luma_of(other).region(ground), [](int x, int) { return x * 3 / 8; });
@@ -527,16 +506,17 @@ TEST(hdr_stages, deghosting_knows_what_strong_light_has_paled) {
   });
 }
 
+// Above ground of many levels, which rise by `slope` in 24 columns, lies what is white in the
+// reference, such as snow.
+test_frame white_above_ground(int white, int slope, int height = 320) {
+  const test_frame frame = painted({320, height}, 0, 128, 128);
+  generate_plane(luma_of(frame), [=](int x, int y) { return y < 160 ? white : x * slope / 24; });
+  return frame;
+}
+
 // A coat that hides much of a part of the snow must not pass for the usual colour of snow.
 TEST(hdr_stages, deghosting_learns_no_colour_from_a_ghost) {
-  dice roll;
-  const ruk_size size = {320, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint(reference, 255, 128, 128);
-  paint(other, 140, 128, 128);
-  const ruk_rect ground = {0, 160, 320, 160};
-  generate_plane(luma_of(reference).region(ground), [](int x, int) { return x * 3 / 4; });
-  generate_plane(luma_of(other).region(ground), [](int x, int) { return x * 3 / 8; });
+  const test_frame reference = white_above_ground(255, 18), other = white_above_ground(140, 9);
   paint(planes_of(other).region({40, 40, 80, 80}), 60, 100, 180);  // R G B = 133 32 10
   const qz_lx_deghost_params params = dark_params(reference, other);
   with_both_builds([&] {
@@ -549,11 +529,8 @@ TEST(hdr_stages, deghosting_learns_no_colour_from_a_ghost) {
 // Nothing but two shirts is white in the reference. In the dark frame one is cream, and a warm wall
 // is where they come to.
 TEST(hdr_stages, deghosting_keeps_the_colours_of_pale_clothes) {
-  dice roll;
-  const ruk_size size = {480, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint(reference, 162, 90, 169);  // R G B = 220 146 95
-  paint(other, 81, 109, 149);      // 110 74 47
+  const test_frame reference = painted({480, 320}, 162, 90, 169);  // R G B = 220 146 95
+  const test_frame other = painted({480, 320}, 81, 109, 149);      // 110 74 47
   const ruk_rect ground = {0, 240, 480, 80};
   paint(planes_of(reference).region(ground), 0, 128, 128);
   paint(planes_of(other).region(ground), 0, 128, 128);
@@ -576,15 +553,7 @@ TEST(hdr_stages, deghosting_keeps_the_colours_of_pale_clothes) {
 
 // Beside a white wall, a lamp may be all that is cyan.
 TEST(hdr_stages, deghosting_keeps_the_colour_of_a_lamp) {
-  dice roll;
-  const ruk_size size = {320, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  for (const int exposure : {1, 2}) {
-    const test_frame& frame = exposure == 1 ? other : reference;
-    paint(frame, 0, 128, 128);
-    generate_plane(luma_of(frame), [=](int x, int) { return x * 3 / 8 * exposure; });
-    paint(planes_of(frame).region({0, 0, 320, 160}), exposure == 1 ? 140 : 255, 128, 128);
-  }
+  const test_frame reference = white_above_ground(255, 18), other = white_above_ground(140, 9);
   const ruk_rect lamp = {140, 60, 40, 40};
   paint(planes_of(reference).region(lamp), 255, 128, 128);
   paint(planes_of(other).region(lamp), 170, 154, 20);  // R G B = 19 238 216
@@ -596,20 +565,17 @@ TEST(hdr_stages, deghosting_keeps_the_colour_of_a_lamp) {
 
 // Who steps from before a wall to before a window, or back, takes the levels of what he hides.
 TEST(hdr_stages, deghosting_knows_how_the_levels_match_that_stand_still) {
-  dice roll;
-  const ruk_size size = {320, 320};
   constexpr int wall = 20, someone = 60, window = 120;  // in the dark frame, and twice that before
-  const auto paint_scene = [&](const test_frame& frame, int left, int exposure) {
-    paint(frame, 0, 128, 128);
+  const auto shot = [](int left, int exposure) {
+    const test_frame frame = painted({320, 320}, 0, 128, 128);
     generate_plane(luma_of(frame), [=](int x, int y) {
       if (y >= 280) return x * 3 / 8 * exposure;
       return exposure * (x >= left && x < left + 120 ? someone : x < 160 ? wall : window);
     });
+    return frame;
   };
   for (const auto& [before, after] : {std::pair(20, 180), {180, 20}}) {
-    const test_frame reference = planar(roll, size), other = planar(roll, size);
-    paint_scene(other, before, 1);
-    paint_scene(reference, after, 2);
+    const test_frame reference = shot(after, 2), other = shot(before, 1);
     const qz_lx_deghost_params params = dark_params(reference, other);
     const test_frame made = deghosted(reference, other, params);
     EXPECT_NEAR(luma_of(made)[100][before + 60], before < 160 ? wall : window, 8) << before;
@@ -621,11 +587,8 @@ TEST(hdr_stages, deghosting_knows_how_the_levels_match_that_stand_still) {
 
 // Nothing else is as dark as what moved, or as warm as what it hid.
 TEST(hdr_stages, deghosting_leaves_nothing_of_dark_clothes) {
-  dice roll;
-  const ruk_size size = {320, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint(reference, 140, 128, 128);
-  paint(other, 75, 128, 128);
+  const test_frame reference = painted({320, 320}, 140, 128, 128);
+  const test_frame other = painted({320, 320}, 75, 128, 128);
   const ruk_rect lit = {160, 0, 160, 320};
   paint(planes_of(reference).region(lit), 255, 128, 128);
   paint(planes_of(other).region(lit), 140, 90, 150);  // R G B = 171 137 73
@@ -640,22 +603,9 @@ TEST(hdr_stages, deghosting_leaves_nothing_of_dark_clothes) {
   });
 }
 
-// Above ground of many levels lies what is white in the reference, such as snow.
-void paint_white_above_ground(const test_frame& reference, const test_frame& other, int white,
-                              int ground) {
-  for (const auto& [frame, level, slope] :
-       {std::tuple(&reference, 255, 15), {&other, white, ground}}) {
-    paint(*frame, 0, 128, 128);
-    generate_plane(luma_of(*frame), [=](int x, int y) { return y < 160 ? level : x * slope / 24; });
-  }
-}
-
 // A dark coat before snow misleads the tables: ground that stands still seems to have moved.
 TEST(hdr_stages, deghosting_takes_no_dark_ground_for_snow) {
-  dice roll;
-  const ruk_size size = {320, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint_white_above_ground(reference, other, 230, 5);
+  const test_frame reference = white_above_ground(255, 15), other = white_above_ground(230, 5);
   fill_plane(luma_of(other).region(200, 20, 66, 120), 20);
   const qz_lx_deghost_params params = dark_params(reference, other);
   const test_frame made = deghosted(reference, other, params);
@@ -664,10 +614,7 @@ TEST(hdr_stages, deghosting_takes_no_dark_ground_for_snow) {
 
 // Someone comes to stand before the sun. Where he was, the sky is no brighter for that.
 TEST(hdr_stages, deghosting_takes_no_sky_for_the_sun) {
-  dice roll;
-  const ruk_size size = {320, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint_white_above_ground(reference, other, 150, 9);
+  const test_frame reference = white_above_ground(255, 15), other = white_above_ground(150, 9);
   fill_plane(luma_of(other).region(40, 40, 60, 80), 250);
   fill_plane(luma_of(reference).region(40, 40, 60, 80), 60);
   fill_plane(luma_of(other).region(200, 40, 60, 80), 35);
@@ -678,11 +625,8 @@ TEST(hdr_stages, deghosting_takes_no_sky_for_the_sun) {
 
 // Two walls are white in the reference. Each shows its own level where someone hid it.
 TEST(hdr_stages, deghosting_learns_colours_by_place) {
-  dice roll;
-  const ruk_size size = {320, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint(reference, 255, 128, 128);
-  paint(other, 140, 128, 128);
+  const test_frame reference = painted({320, 320}, 255, 128, 128);
+  const test_frame other = painted({320, 320}, 140, 128, 128);
   fill_plane(luma_of(other).region(0, 160, 320, 160), 200);
   const ruk_rect side = {240, 0, 80, 320};
   generate_plane(luma_of(reference).region(side), [](int, int y) { return y * 3 / 4; });
@@ -697,10 +641,9 @@ TEST(hdr_stages, deghosting_learns_colours_by_place) {
 // Whoever leaves a white wall takes his pale shirt along. But a picture stays where it hangs, even
 // if the dark frame has a black edge beside it, and so does what is written beside him.
 TEST(hdr_stages, deghosting_leaves_nothing_of_a_pale_shirt) {
-  dice roll;
-  const ruk_size size = {320, 1200};  // cut into squares of 6 pixels
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint_white_above_ground(reference, other, 150, 9);
+  constexpr int height = 1200;  // cut into squares of 6 pixels
+  const test_frame reference = white_above_ground(255, 15, height);
+  const test_frame other = white_above_ground(150, 9, height);
   fill_plane(luma_of(other).region(12, 40, 40, 40), 175);
   generate_plane(luma_of(other).region(160, 20, 30, 100),
                  [](int, int y) { return y % 8 < 2 ? 175 : 150; });
@@ -719,10 +662,7 @@ TEST(hdr_stages, deghosting_leaves_nothing_of_a_pale_shirt) {
 // Beside someone who leaves a white wall, the soft light of a lamp stays, and so does a picture
 // whose frame both exposures show. Beside a fly, so does whatever is paler than the wall.
 TEST(hdr_stages, deghosting_keeps_what_stays_beside_someone) {
-  dice roll;
-  const ruk_size size = {320, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint_white_above_ground(reference, other, 150, 9);
+  const test_frame reference = white_above_ground(255, 15), other = white_above_ground(150, 9);
   generate_plane(luma_of(other).region(0, 0, 320, 160), [](int x, int y) {
     return 150 + 50 * std::exp(-(std::pow(x - 160, 2) + std::pow(y - 100, 2)) / 2000);
   });
@@ -742,10 +682,7 @@ TEST(hdr_stages, deghosting_keeps_what_stays_beside_someone) {
 
 // Much of a shirt may be nearly as white as the wall that it leaves.
 TEST(hdr_stages, deghosting_leaves_no_part_of_a_pale_shirt) {
-  dice roll;
-  const ruk_size size = {320, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint_white_above_ground(reference, other, 150, 9);
+  const test_frame reference = white_above_ground(255, 15), other = white_above_ground(150, 9);
   fill_plane(luma_of(other).region(0, 0, 80, 160), 180);  // in the sun
   const qz_lx_deghost_params params = dark_params(reference, other);
   fill_plane(luma_of(other).region(200, 80, 60, 60), 20);
@@ -758,10 +695,7 @@ TEST(hdr_stages, deghosting_leaves_no_part_of_a_pale_shirt) {
 // Tuned to keep lumas, the deghosting does not tint them. Before white light and before what it has
 // paled, a grey ball of the dark frame is as grey afterwards.
 TEST(hdr_stages, deghosting_tints_no_luma_that_stays) {
-  dice roll;
-  const ruk_size size = {320, 320};
-  const test_frame reference = planar(roll, size), other = planar(roll, size);
-  paint_white_above_ground(reference, other, 150, 9);
+  const test_frame reference = white_above_ground(255, 15), other = white_above_ground(150, 9);
   paint(planes_of(other).region({0, 0, 160, 160}), 120, 170, 100);
   paint(planes_of(reference).region({160, 0, 160, 160}), 140, 88, 210);  // R G B = 255 95 70
   paint(planes_of(other).region({160, 0, 160, 160}), 70, 108, 169);
@@ -1235,16 +1169,13 @@ TEST(hdr_stages, colours_are_those_of_an_exposure_in_between) {
 // The dark frame has next to no blue of a cream wall by a lamp, and the middle one much of it. One
 // that lies between the two would have 135, and of a yellow wall 35.
 TEST(hdr_stages, a_cream_wall_does_not_turn_lemon) {
-  dice roll;
   qz_lx_chroma_segment segments[2];
   qz_lx_chroma_stages_to_segments(default_config().chroma_stages, segments);
   const auto blue_by = [&](int luma, int u, int v) {
-    const auto any = [&] { return planar(roll, {64, 64}); };
-    const test_frame dark = any(), middle = any(), bright = any(), output = any();
-    paint(dark, 102, 79, 161);  // R G B = 148 95 15
-    paint(middle, luma, u, v);
-    paint(bright, 255, 128, 128);
-    paint(output, luma - 12, 0, 0);
+    const test_frame dark = painted({64, 64}, 102, 79, 161);  // R G B = 148 95 15
+    const test_frame middle = painted({64, 64}, luma, u, v);
+    const test_frame bright = painted({64, 64}, 255, 128, 128);
+    const test_frame output = painted({64, 64}, luma - 12, 0, 0);
     qz_lx_chroma_blend_host(std::array<qz_frame, 3>{dark, middle, bright}, luma_of(output), output,
                             segments, qz_lx_lut_gamma_bt709());
     return picture(output).rgb(32, 32)[2];
