@@ -10,14 +10,13 @@
 #include <mutex>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
-#include "base/log.h"
-#include "platform/platform.h"
+#include "lx.h"
 
 using lines = std::vector<std::string>;
 
-// What the callbacks of host_log took, each line behind the name of its callback.
 inline lines host_lines;
 
 inline void keep_host_line(const std::string& line) {
@@ -26,12 +25,16 @@ inline void keep_host_line(const std::string& line) {
   host_lines.push_back(line);
 }
 
+inline lines take_host_lines() { return std::exchange(host_lines, {}); }
+
+inline void keep_as_it_is(const char* line, void*) { keep_host_line(line); }
+inline constexpr qz_lx_log_env plain_log = {keep_as_it_is, keep_as_it_is, keep_as_it_is};
+
+// Keeps each line behind the name of its callback.
 inline constexpr qz_lx_log_env host_log = {
     [](const char* line, void*) { keep_host_line("debug " + std::string(line)); },
     [](const char* line, void*) { keep_host_line("error " + std::string(line)); },
     [](const char* line, void*) { keep_host_line("info " + std::string(line)); }};
-
-inline lines take_host_lines() { return std::exchange(host_lines, {}); }
 
 // A test starts without the lines of those before it.
 inline const bool sweeps_host_lines = [] {

@@ -8,9 +8,10 @@
 #include <string>
 #include <utility>
 
-#include "dynamic_host.h"
 #include "hdr_call.h"
+#include "host.h"
 #include "measures.h"
+#include "tuning_blob.h"
 
 namespace {
 
@@ -25,12 +26,12 @@ std::array<scene::shot, 3> still(std::array<scene::shot, 3> shots) {
 
 class hdr : public testing::Test {
  protected:
-  explicit hdr(int target = QZ_LX_TARGET_HOST) : host(log_env, nullptr, target) {}
-  void SetUp() override { take_log(); }
+  explicit hdr(int target = QZ_LX_TARGET_HOST) : host(plain_log, nullptr, target) {}
+  void SetUp() override { take_host_lines(); }
 
   picture composed(const std::array<scene::shot, 3>& shots) {
     hdr_call call(shots);
-    take_log();
+    take_host_lines();
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
     return call.output;
   }
@@ -53,7 +54,7 @@ class hdr_reference : public hdr {
 
 // For tests of pictures, to which it does not matter what else is logged.
 lines take_errors() {
-  lines taken = take_log();
+  lines taken = take_host_lines();
   std::erase_if(taken, [](const std::string& line) { return !line.starts_with("[E]"); });
   return taken;
 }
@@ -318,7 +319,7 @@ TEST_F(hdr, falls_back_on_frames_too_small_to_align) {
     const picture middle = call.inputs[1];
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_INTERNAL) << width << " x " << height;
     EXPECT_TRUE(pixels_of(call.output) == pixels_of(middle, {0, 0, width, height}));
-    EXPECT_EQ(std::ranges::count(take_log(), "[I][QZ_LX_HDR_CPU::] HDR fallback!"), 1);
+    EXPECT_EQ(std::ranges::count(take_host_lines(), "[I][QZ_LX_HDR_CPU::] HDR fallback!"), 1);
   }
 }
 
@@ -340,7 +341,7 @@ TEST_P(hdr_picture, makes_whole_pictures_of_any_size) {
     SCOPED_TRACE(testing::Message() << width << " x " << height);
     const std::array<scene::shot, 3> shots = still(scene::bracket(width, height));
     const picture result = composed(shots);
-    EXPECT_EQ(take_log().back(), done);
+    EXPECT_EQ(take_host_lines().back(), done);
     const picture middle = scene::draw(shots[1]);
     // The last columns and rows go on as the middle frame does.
     const auto step = [](const picture& image, scene::area last, scene::area before) {
@@ -391,7 +392,7 @@ TEST_F(hdr_reference, is_close_to_version_1) {
   for (const auto& [width, height, part] : cases) {
     const std::array shots = scene::bracket(width, height);
     hdr_call call(shots);
-    ASSERT_EQ(call.compose(hdr_host(log_env)), QZ_LX_ERR_NONE);
+    ASSERT_EQ(call.compose(hdr_host(plain_log)), QZ_LX_ERR_NONE);
     EXPECT_LT(mean_difference(composed(shots), call.output, part), 3.5) << width;
   }
 }
@@ -441,7 +442,7 @@ TEST_F(hdr_reference, falls_back_to_the_middle_frame_and_succeeds) {
     const picture middle = call.inputs[1];
     call.output = picture(part.width, part.height, middle.stride);
     EXPECT_EQ(call.compose(host), QZ_LX_ERR_NONE);
-    EXPECT_EQ(std::ranges::count(take_log(), "[I][QZ_LX_HDR_V2::] HDR fallback!"), 1);
+    EXPECT_EQ(std::ranges::count(take_host_lines(), "[I][QZ_LX_HDR_V2::] HDR fallback!"), 1);
     EXPECT_TRUE(pixels_of(call.output) == pixels_of(middle, part));
   }
 }
@@ -483,7 +484,7 @@ TEST_P(hdr_picture, reads_a_gamma_table_only_if_it_is_whole) {
     hdr_call call(shots);
     hdr_arguments arguments = call.arguments();
     arguments.params = {values, {}, count};
-    take_log();
+    take_host_lines();
     EXPECT_EQ(arguments.pass_to(host), QZ_LX_ERR_NONE);
     return call.output;
   };
@@ -534,7 +535,7 @@ TEST_F(hdr, refuses_a_wrong_call_and_writes_nothing) {
   hdr_call call = before;
   const auto expect_refusal = [](qz_lx_err status, const std::string& message) {
     EXPECT_EQ(status, QZ_LX_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(take_log(),
+    EXPECT_EQ(take_host_lines(),
               (lines{"[E][QZ_LX_HDR::] " + message, "[E][QZ_LX_HDR::] Invalid HDR inputs."}));
   };
   for (const auto& [spoil, message] : cases) {
@@ -559,7 +560,7 @@ TEST(hdr_without_a_context, composes_as_with_one) {
             QZ_LX_ERR_NONE);
   EXPECT_EQ(first.arguments().pass_to(instance), QZ_LX_ERR_NONE);
   qz_lx_hdr_uninit(instance);
-  EXPECT_EQ(second.compose(hdr_host(log_env)), QZ_LX_ERR_NONE);
+  EXPECT_EQ(second.compose(hdr_host(plain_log)), QZ_LX_ERR_NONE);
   EXPECT_TRUE(first.output == second.output);
 }
 
@@ -569,7 +570,7 @@ TEST_F(hdr, makes_instances_only_for_its_targets) {
     EXPECT_EQ(qz_lx_hdr_init(&instance, host.context, 16, 8, nullptr, target),
               QZ_LX_ERR_BAD_ARGUMENT);
     EXPECT_EQ(instance, nullptr);
-    EXPECT_EQ(take_log(), lines{"[E][QZ_LX_HDR::] Target not supported."});
+    EXPECT_EQ(take_host_lines(), lines{"[E][QZ_LX_HDR::] Target not supported."});
   }
   EXPECT_EQ(qz_lx_hdr_init(nullptr, host.context, 16, 8, nullptr, 0), QZ_LX_ERR_BAD_ARGUMENT);
   EXPECT_EQ(qz_lx_hdr_uninit(nullptr), QZ_LX_ERR_BAD_ARGUMENT);
@@ -578,9 +579,9 @@ TEST_F(hdr, makes_instances_only_for_its_targets) {
 
 TEST(hdr_tuning, of_level_0_copies_the_middle_frame) {
   const tuning_blob blob(708, {0, 0, 1, 2, 3, 4, 5, 6, 7, 8});
-  take_log();
-  const hdr_host host(log_env, &blob.data);
-  EXPECT_EQ(take_log(),
+  take_host_lines();
+  const hdr_host host(plain_log, &blob.data);
+  EXPECT_EQ(take_host_lines(),
             lines{"[I][QZ_LX_HDR::] HDR data: hdr_level (0), dg_luma_thr (1), dg_chroma_thr (2), "
                   "luma_highlights (3), luma_mid_tones (4), luma_shadows (5), luma_sharpness (6), "
                   "chroma_highlights_sat (7), chroma_transient_width (8)."});
@@ -593,11 +594,11 @@ TEST(hdr_tuning, of_level_0_copies_the_middle_frame) {
   EXPECT_EQ(arguments.pass_to(host), QZ_LX_ERR_NONE);
   EXPECT_TRUE(pixels_of(call.output) == pixels_of(call.inputs[1]));
   EXPECT_TRUE(call.output_pv == call.input_pvs[1]);
-  EXPECT_EQ(take_log(), lines{"[I][QZ_LX_HDR::] Bypassing HDR."});
+  EXPECT_EQ(take_host_lines(), lines{"[I][QZ_LX_HDR::] Bypassing HDR."});
 
   call.output = picture(64, 46);
   EXPECT_EQ(call.compose(host), QZ_LX_ERR_SIZE_MISMATCH);
-  EXPECT_EQ(take_log().back(), "[E][QZ_LX_HDR::] Input and output sizes do not match.");
+  EXPECT_EQ(take_host_lines().back(), "[E][QZ_LX_HDR::] Input and output sizes do not match.");
 }
 
 }  // namespace

@@ -3,8 +3,9 @@
 
 #include <functional>
 
-#include "dynamic_host.h"
+#include "host.h"
 #include "measures.h"
+#include "tuning_blob.h"
 #include "ull_call.h"
 
 namespace {
@@ -12,13 +13,13 @@ namespace {
 constexpr int version_1 = QZ_LX_TARGET_HOST, version_2 = QZ_LX_TARGET_V2_REF;
 
 picture composed(ull_call call, int target, const qz_lx_binary_data* tuning = nullptr) {
-  const ull_host host(log_env, call, target, tuning);
-  take_log();
+  const ull_host host(plain_log, call, target, tuning);
+  take_host_lines();
   EXPECT_EQ(call.compose(host.handle), QZ_LX_ERR_NONE);
   return call.output;
 }
 
-bool was_logged(const std::string& line) { return std::ranges::count(logged, line) == 1; }
+bool was_logged(const std::string& line) { return std::ranges::count(host_lines, line) == 1; }
 
 // The same shots, had neither the camera nor the ball moved.
 std::vector<scene::shot> still(std::vector<scene::shot> shots) {
@@ -41,7 +42,7 @@ TEST_P(ull, is_clean_and_sharp_and_shows_what_moved_once) {
   const auto [window, dark_corner, edge, flat] = scene::landmarks_of(1024, 768);
   ull_call call(shots);
   const picture first = call.inputs[0];
-  ASSERT_EQ(call.compose(ull_host(log_env, call, target).handle), QZ_LX_ERR_NONE);
+  ASSERT_EQ(call.compose(ull_host(plain_log, call, target).handle), QZ_LX_ERR_NONE);
   const picture& result = call.output;
 
   const auto roughness = [&, flat = flat](const picture& it) {
@@ -94,7 +95,7 @@ TEST_P(ull, makes_whole_pictures_of_any_count_gain_size_and_stride) {
     call.gain = strided.gain = gain;
     const picture result = composed(call, target);
     const auto warns = [](const std::string& line) { return line.starts_with("[W]"); };
-    EXPECT_EQ(std::ranges::count_if(logged, warns), count == 11);
+    EXPECT_EQ(std::ranges::count_if(host_lines, warns), count == 11);
     for (const scene::area part :
          {scene::area{width - 8, 0, 8, height}, {0, height - 8, width, 8}}) {
       const double lift = brightness(result, part) / brightness(call.inputs[0], part);
@@ -112,13 +113,13 @@ TEST_P(ull, passes_the_first_frame_by_at_a_tuned_level_of_0) {
   const tuning_blob blob(707, {});
   ull_call call(scene::dark_burst(64, 48, 3), 70);
   call.output.bytes.resize(call.inputs[0].bytes.size());
-  EXPECT_EQ(call.compose(ull_host(log_env, call, target, &blob.data).handle), QZ_LX_ERR_NONE);
+  EXPECT_EQ(call.compose(ull_host(plain_log, call, target, &blob.data).handle), QZ_LX_ERR_NONE);
   EXPECT_TRUE(pixels_of(call.output) == pixels_of(call.inputs[0]));
   EXPECT_TRUE(call.output_pv == call.input_pvs[0]);
-  EXPECT_TRUE(take_log().back().ends_with("] Bypassing ULL."));
+  EXPECT_TRUE(take_host_lines().back().ends_with("] Bypassing ULL."));
 
   call.output = picture(64, 46);
-  EXPECT_EQ(call.compose(ull_host(log_env, call, target, &blob.data).handle),
+  EXPECT_EQ(call.compose(ull_host(plain_log, call, target, &blob.data).handle),
             target == version_1 ? QZ_LX_ERR_SIZE_MISMATCH : QZ_LX_ERR_INTERNAL);
 }
 
@@ -127,7 +128,7 @@ TEST_P(ull, composes_into_the_first_frame) {
   const picture expected = composed(call, target);
   ull_arguments arguments = call.arguments();
   arguments.output = arguments.inputs[0];
-  EXPECT_EQ(arguments.pass_to(ull_host(log_env, call, target).handle), QZ_LX_ERR_NONE);
+  EXPECT_EQ(arguments.pass_to(ull_host(plain_log, call, target).handle), QZ_LX_ERR_NONE);
   EXPECT_TRUE(call.inputs[0] == expected);
 }
 
@@ -203,13 +204,13 @@ TEST(ull_version_1, refuses_a_wrong_call_and_writes_nothing) {
   };
   const ull_call before(scene::dark_burst(64, 48, 3), 70);
   ull_call call = before;
-  const ull_host host(log_env, call, version_1);
+  const ull_host host(plain_log, call, version_1);
   for (const auto& [spoil, status, message] : cases) {
     ull_arguments arguments = call.arguments();
     spoil(arguments);
-    take_log();
+    take_host_lines();
     EXPECT_EQ(arguments.pass_to(host.handle), status) << message;
-    EXPECT_EQ(logged.empty() ? "" : logged.back(),
+    EXPECT_EQ(host_lines.empty() ? "" : host_lines.back(),
               message.empty() ? "" : "[E][QZ_LX_ULL_V1::] " + message);
   }
   EXPECT_EQ(qz_lx_ull_compose(host.handle, {}, {}, {}, {}, 3, {}), QZ_LX_ERR_BAD_ARGUMENT);
@@ -236,10 +237,10 @@ TEST(ull_version_2, passes_the_first_frame_by_after_a_failure) {
   };
   for (const auto& [spoil, status, message, is_passed_by] : cases) {
     ull_call call(scene::dark_burst(64, 48, 3));
-    const ull_host host(log_env, call, version_2);
+    const ull_host host(plain_log, call, version_2);
     ull_arguments arguments = call.arguments();
     spoil(arguments);
-    take_log();
+    take_host_lines();
     EXPECT_EQ(arguments.pass_to(host.handle), status) << message;
     EXPECT_TRUE(was_logged("[E][QZ_LX_ULL_V2::] " + message)) << message;
     EXPECT_TRUE(call.output == (is_passed_by ? call.inputs[0] : picture(64, 48))) << message;
@@ -247,7 +248,7 @@ TEST(ull_version_2, passes_the_first_frame_by_after_a_failure) {
 
   // The engines refuse odd sides, and frames of another size than the instance's.
   ull_call odd(scene::dark_burst(65, 48, 2)), even(scene::dark_burst(64, 48, 2));
-  const ull_host host(log_env, odd, version_2);
+  const ull_host host(plain_log, odd, version_2);
   for (ull_call* const call : {&odd, &even}) {
     EXPECT_EQ(call->compose(host.handle), QZ_LX_ERR_BAD_ARGUMENT);
     EXPECT_TRUE(pixels_of(call->output) == pixels_of(call->inputs[0]));
@@ -255,7 +256,7 @@ TEST(ull_version_2, passes_the_first_frame_by_after_a_failure) {
 }
 
 TEST(ull_handle, is_made_only_for_a_target_of_a_version) {
-  const ull_host host(log_env, ull_call(scene::dark_burst(16, 8, 1)), version_1);
+  const ull_host host(plain_log, ull_call(scene::dark_burst(16, 8, 1)), version_1);
   const std::tuple<int, int, std::string> cases[] = {{3, 32, " v1."},
                                                      {5, 32, " v2."},
                                                      {7, 16, " - unknown version."},
@@ -264,7 +265,7 @@ TEST(ull_handle, is_made_only_for_a_target_of_a_version) {
     qz_lx_ull_handle* handle = host.handle;
     EXPECT_EQ(qz_lx_ull_init(&handle, host.context, 16, 8, nullptr, target), status);
     EXPECT_EQ(handle, nullptr);
-    EXPECT_EQ(take_log().back(), "[E][QZ_LX_ULL::] Failed to initialize ULL" + ending);
+    EXPECT_EQ(take_host_lines().back(), "[E][QZ_LX_ULL::] Failed to initialize ULL" + ending);
   }
   qz_lx_ull_handle* handle;
   EXPECT_EQ(qz_lx_ull_init(&handle, nullptr, 16, 8, nullptr, version_2), QZ_LX_ERR_BAD_ARGUMENT);

@@ -3,6 +3,7 @@
 
 #include "api/config.h"
 #include "host.h"
+#include "platform/platform.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <array>
 #include <set>
 
+#include "base/log.h"
 #include "failing_allocation.h"
 #include "host.h"
 #include "kit_test.h"
@@ -113,7 +114,7 @@ class test_log {
   explicit test_log(qz_lx_log_config config = {}) {
     config.print_level = false;
     config.print_func_name = true;
-    config.env = &kept;
+    config.env = &plain_log;
     qz_lx_log_init(QZ_LX_LOG_DEST_EXTERNAL, config);
   }
   ~test_log() {
@@ -123,10 +124,6 @@ class test_log {
 
   // The lines since the last call.
   lines take() { return take_host_lines(); }
-
- private:
-  static void keep(const char* line, void*) { keep_host_line(line); }
-  static constexpr qz_lx_log_env kept = {keep, keep, keep};
 };
 
 // The names of the pictures that run() dumps up to a level, without their prefix.

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "any_target.h"
+#include "base/log.h"
 #include "tuning_blob.h"
 
 namespace {
