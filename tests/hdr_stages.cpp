@@ -418,6 +418,26 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_sky_for_no_motion) {
   }
 }
 
+// At the sky's level the table leaps, and the other frame shows the sky at the leap's head. What
+// is clearly lighter than that has moved.
+TEST(hdr_stages, deghosting_leaves_no_stain_beside_a_ghost) {
+  const test_frame reference = painted({160, 160}, 222, 128, 128);
+  const test_frame other = painted({160, 160}, 200, 128, 128);
+  fill_plane(luma_of(reference).region(80, 0, 80, 160), 120);
+  fill_plane(luma_of(other).region(80, 0, 80, 160), 10);
+  fill_plane(luma_of(other).region(0, 0, 40, 40), 250);
+  qz_lx_deghost_params params = without_tables(default_config().deghost_configs[0]);
+  for (auto& table : params.luts) {
+    for (int v = 0; v < 256; v++) table[v] = byte(v < 218 ? v / 2 : std::min(25 * (v - 216), 200));
+  }
+  with_both_builds([&] {
+    const test_frame made = deghosted(reference, other, params);
+    EXPECT_NEAR(luma_of(made)[80][120], 60, 3);
+    EXPECT_NEAR(luma_of(made)[16][16], 150, 3);
+    for (const int x : {40, 64, 72}) EXPECT_NEAR(luma_of(made)[80][x], 200, 3) << x;
+  });
+}
+
 // Only a strip along one side is dark, and there the other frame has a black edge, as one that was
 // shaken may have. That is no noise: what moved in the strip is a ghost.
 TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
@@ -447,6 +467,21 @@ qz_lx_deghost_params dark_params(const test_frame& reference, const test_frame& 
   qz_lx_calc_deghost_rgb_cdf_qz(reference, of_reference);
   qz_lx_calc_deghost_rgb_cdf_qz(other, of_other);
   return qz_lx_init_deghost_params(default_config().deghost_configs[0], of_reference, of_other);
+}
+
+// Nothing moves, but a phone that maps tones by place has made a part of the sky darker.
+TEST(hdr_stages, deghosting_keeps_a_sky_that_the_tables_cannot_explain) {
+  const test_frame reference = painted({320, 480}, 215, 128, 128);
+  const test_frame other = painted({320, 480}, 160, 128, 128);
+  fill_plane(luma_of(other).region(0, 0, 80, 240), 90);
+  const ruk_rect ground = {0, 240, 320, 240};
+  generate_plane(luma_of(reference).region(ground), [](int x, int) { return x * 5 / 8; });
+  generate_plane(luma_of(other).region(ground), [](int x, int) { return x / 8; });
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  with_both_builds([&] {
+    const test_frame made = deghosted(reference, other, params);
+    EXPECT_NEAR(luma_of(made)[120][40], 90, 3);
+  });
 }
 
 // Someone passes before a window, which is white in the reference. The gap becomes as light as the

@@ -216,8 +216,13 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
       }
       store_words(raw.chroma[row], at, chroma_ghosts);
       if (raw.reliability.data) {
+        // Where a few levels explain much, the table is but a guess, which would stain a still sky
+        // beside a ghost. What is clearly darker may have moved all the same.
+        constexpr int much = 48;  // more leaves stains
+        const words is_guess =
+            (luma_ghosts == 0) & (of_parity(luma_noise[g], 0) > all(much)) & ~found.doubtful;
         store_words(raw.reliability[row], at,
-                    found.reliable ? all(255) : found.doubtful & in_doubt);
+                    found.reliable & ~is_guess ? all(255) : found.doubtful & in_doubt);
       }
     });
   }
