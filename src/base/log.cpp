@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdarg>
 #include <cstdio>
 #include <optional>
@@ -155,10 +156,10 @@ bool qz_lx_get_timestamp_flag() { return timing_wanted; }
 uint32_t qz_lx_get_dump_mask() { return dumps_wanted; }
 
 void qz_lx_get_time_stamp(qz_lx_time_stamp* out) {
-  const int64_t frequency = platform::counter_frequency();
-  const int64_t now = platform::counter();
-  out->seconds = int32_t(now / frequency);
-  out->microseconds = int32_t(now % frequency * 1000000 / frequency);
+  using namespace std::chrono_literals;
+  const auto now = std::chrono::steady_clock::now().time_since_epoch();
+  out->seconds = int32_t(now / 1s);
+  out->microseconds = int32_t(now % 1s / 1us);
 }
 
 void qz_lx_log_timing(const char* stage, int stage_number, uint32_t second_number,

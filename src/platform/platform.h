@@ -11,8 +11,6 @@
 
 namespace platform {
 
-int64_t counter();            // ticks of a monotonic clock of high resolution
-int64_t counter_frequency();  // its ticks a second
 bool local_time(std::tm& time, std::time_t seconds = std::time(nullptr));
 size_t page_size();
 

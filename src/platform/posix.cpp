@@ -13,14 +13,6 @@ const char* config_path = "/etc/lx.cfg";
 const char* log_path = "/var/log/lx/lx.log";
 const char* dump_folder = "/var/log/lx/";
 
-int64_t counter() {
-  timespec now;
-  clock_gettime(CLOCK_MONOTONIC, &now);
-  return now.tv_sec * counter_frequency() + now.tv_nsec;
-}
-
-int64_t counter_frequency() { return 1'000'000'000; }
-
 bool local_time(std::tm& time, std::time_t seconds) {
   return localtime_r(&seconds, &time) != nullptr;
 }
