@@ -129,10 +129,7 @@ ruk_status buildLPyrI(plane<const uint8_t> source, const pyramid_kernel& kernel,
         qz_lx_build_laplacian_pyramid_level(gaussian[k], kernel, gaussian[k - 1], details[k - 1]),
         QZ_LX_PYRAMID_ENGINE_CPU);
   }
-  for (int y = 0; y < details[top].height; y++) {
-    std::transform(gaussian[top][y], gaussian[top][y] + details[top].width, details[top][y],
-                   [](int sample) { return sample << fraction_bits; });
-  }
+  transform_plane(details[top], [](int sample) { return sample << fraction_bits; }, gaussian[top]);
   return rukStsNoErr;
 }
 

@@ -19,7 +19,7 @@ constexpr qz_lx_me_model models[] = {QZ_LX_ME_TRANSLATION, QZ_LX_ME_RIGID, QZ_LX
 bool have_one_geometry(const pyramid& first, const pyramid& second, int levels) {
   for (int level = 0; level < std::min(levels, max_pyramid_depth); level++) {
     const plane<const uint8_t> a = first[level], b = second[level];
-    if (a.step != b.step || a.width != b.width || a.height != b.height) return false;
+    if (a.step != b.step || !have_one_size(a, b)) return false;
   }
   return true;
 }

@@ -15,10 +15,6 @@ bool is_convertible(const qz_frame& frame) {
 // An image that was made without chroma has no luma either, and is as good as none.
 bool exists(const ovz_yuv_image* image) { return image && (image->y.data || image->y.empty()); }
 
-bool have_one_size(const qz_frame& frame, const ovz_yuv_image& image) {
-  return frame.width == image.y.width && frame.height == image.y.height;
-}
-
 // Runs single(bytes, floats, count) on the rows of the frame's own planes, and paired(pairs, u, v,
 // count) on those of interleaved chroma.
 template <class Single, class Paired>
@@ -69,7 +65,7 @@ qz_lx_err qz_lx_convert_qz_frame_to_ovz_yuv_image(const qz_frame* frame, ovz_yuv
   constexpr qz_lx_err refused = QZ_LX_ERR_BAD_ARGUMENT;
   LX_CHECK(frame, refused, QZ_RQN_CONVERTER, "Pointer to input qz_frame is NULL");
   LX_CHECK(exists(image), refused, QZ_RQN_CONVERTER, "Pointer to output ovz_yuv_image is NULL");
-  LX_CHECK(have_one_size(*frame, *image), refused, QZ_RQN_CONVERTER,
+  LX_CHECK(have_one_size(*frame, image->y), refused, QZ_RQN_CONVERTER,
            "Input and output image should be of equal dimensions.");
   LX_CHECK(is_convertible(*frame), refused, QZ_RQN_CONVERTER, "Input frame format not supported");
   convert_rows(*frame, *image, row_to_floats, pairs_to_floats);
@@ -81,7 +77,7 @@ qz_lx_err qz_lx_convert_ovz_yuv_image_to_qz_frame(const ovz_yuv_image* image,
   constexpr qz_lx_err refused = QZ_LX_ERR_BAD_ARGUMENT;
   LX_CHECK(exists(image), refused, QZ_RQN_CONVERTER, "Pointer to input ovz_yuv_image is NULL");
   LX_CHECK(frame, refused, QZ_RQN_CONVERTER, "Pointer to output qz_frame is NULL");
-  LX_CHECK(have_one_size(*frame, *image), refused, QZ_RQN_CONVERTER,
+  LX_CHECK(have_one_size(*frame, image->y), refused, QZ_RQN_CONVERTER,
            "Input and output image should be of equal dimensions.");
   LX_CHECK(is_convertible(*frame), refused, QZ_RQN_CONVERTER, "Output frame format not supported");
   convert_rows(*frame, *image, row_from_floats, pairs_from_floats);

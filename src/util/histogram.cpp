@@ -7,6 +7,7 @@
 
 #include "kit/stat/histogram.h"
 #include "util/owned_plane.h"
+#include "util/plane_ops.h"
 
 namespace {
 
@@ -87,9 +88,7 @@ int qz_lx_compute_histogram(plane<const uint8_t> image, qz_lx_hist256& out, bool
 
   const owned_plane<uint8_t> corners(image.width / 2, image.height / 2);
   LX_CHECK(corners, -1, QZ_LX_LOGGER, "Out of memory!");
-  for (int y = 0; y < corners.height; y++) {
-    for (int x = 0; x < corners.width; x++) corners[y][x] = image[2 * y][2 * x];
-  }
+  generate_plane(corners, [=](int x, int y) { return image[2 * y][2 * x]; });
   LX_CHECK(count(corners), -1, QZ_LX_LOGGER, "Histogram computation error.");
   return 0;
 }

@@ -104,7 +104,7 @@ std::optional<qz_lx_planar_image> qz_lx_planar_image_from_frame(const qz_frame& 
 
 int qz_lx_planar_image_copy(const qz_lx_planar_image& src, const qz_lx_planar_image& dst) {
   if (src.type != dst.type || !is_known(src.type) || src.type == qz_lx_planar_two_planes) return 1;
-  if (src.width != dst.width || src.height != dst.height || src.stride != dst.stride) return 1;
+  if (!have_one_size(src, dst) || src.stride != dst.stride) return 1;
   copy_centre(src, dst);
   return 0;
 }
