@@ -3,7 +3,10 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstdint>
+#include <stdexcept>
+#include <string>
 #include <vector>
 
 #include "kit/kit.h"
@@ -27,11 +30,22 @@ std::vector<T> picture(ruk_size size, int channels = 1) {
   return image;
 }
 
-// Repeats the call and reports its time a pixel beside the whole.
+// Ends the program at a status that tells of a failure, so that the checks of a change fail, too.
+inline void check(int status) {
+  if (status != 0) throw std::runtime_error("A call has failed: " + std::to_string(status));
+}
+inline void check(ruk_status status) { check(std::min<int>(status, 0)); }  // warnings pass
+
+// Repeats the call, checks the status that it may return, and reports its time a pixel beside the
+// whole.
 template <class Call>
 void measure(benchmark::State& state, ruk_size size, Call call) {
   for (auto _ : state) {
-    call();
+    if constexpr (std::is_void_v<decltype(call())>) {
+      call();
+    } else {
+      check(call());
+    }
     benchmark::ClobberMemory();
   }
   using benchmark::Counter;

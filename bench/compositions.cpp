@@ -45,9 +45,8 @@ void measure_calls(benchmark::State& state, const Call& drawn, MakeHost make_hos
     {
       const auto host = make_host();
       state.ResumeTiming();
-      const qz_lx_err status = compose(call, host);
+      check(compose(call, host));
       state.PauseTiming();
-      if (status != QZ_LX_ERR_NONE) state.SkipWithError("The composition has failed.");
     }
     most = std::max(most, megabytes("VmHWM:") - at_rest);
     state.ResumeTiming();

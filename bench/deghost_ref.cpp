@@ -19,15 +19,15 @@ void deghost_ref(benchmark::State& state) {
   static const owned_planar_image dark = shot(0), reference = shot(1);
   const owned_planar_image result = qz_lx_planar_image_clone(*dark, qz_lx_planar_yuv420);
   rgb_histograms of_reference, of_dark;
-  qz_lx_calc_deghost_rgb_cdf(*reference, of_reference);
-  qz_lx_calc_deghost_rgb_cdf(*dark, of_dark);
+  check(qz_lx_calc_deghost_rgb_cdf(*reference, of_reference));
+  check(qz_lx_calc_deghost_rgb_cdf(*dark, of_dark));
   qz_lx_deghost_params params =
       qz_lx_init_deghost_params(qz_lx_deghost_default_config(-2), of_reference, of_dark);
   params.selection_mode = int(state.range(1));
 
   measure_with_workers(state, 0, size, [&] {
-    qz_lx_deghost_selection_blend(planes_of(*reference), planes_of(*dark), planes_of(*result),
-                                  params);
+    return qz_lx_deghost_selection_blend(planes_of(*reference), planes_of(*dark),
+                                         planes_of(*result), params);
   });
 }
 BENCHMARK(deghost_ref)

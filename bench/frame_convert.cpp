@@ -21,8 +21,8 @@ void nv12_to_planar_and_back_in_place(benchmark::State& state) {
   qz_frame planar = *nv12;
   planar.format = qz_frame_format_yuv420;
   measure(state, photo, [&] {
-    convert_nv12_to_yuv420(nv12.get(), &planar);
-    convert_nv12_to_yuv420(&planar, nv12.get());
+    check(convert_nv12_to_yuv420(nv12.get(), &planar));
+    return convert_nv12_to_yuv420(&planar, nv12.get());
   });
 }
 BENCHMARK(nv12_to_planar_and_back_in_place)->Unit(benchmark::kMillisecond);
@@ -30,7 +30,8 @@ BENCHMARK(nv12_to_planar_and_back_in_place)->Unit(benchmark::kMillisecond);
 void convert_frame(benchmark::State& state, int from, int to) {
   const owned_frame src = noise_frame(from);
   const owned_frame dst = noise_frame(to);
-  measure_with_workers(state, 0, photo, [&] { convert_nv12_to_yuv420(src.get(), dst.get()); });
+  measure_with_workers(state, 0, photo,
+                       [&] { return convert_nv12_to_yuv420(src.get(), dst.get()); });
 }
 BENCHMARK_CAPTURE(convert_frame, nv12_copy, qz_frame_format_nv12, qz_frame_format_nv12)
     ->Apply(alone_and_shared);
@@ -49,7 +50,7 @@ void nv12_to_new_floats(benchmark::State& state) {
   const owned_frame frame = noise_frame(qz_frame_format_nv12);
   measure_with_workers(state, 0, photo, [&] {
     auto image = new_float_image();
-    qz_lx_convert_qz_frame_to_ovz_yuv_image(frame.get(), &*image);
+    return qz_lx_convert_qz_frame_to_ovz_yuv_image(frame.get(), &*image);
   });
 }
 BENCHMARK(nv12_to_new_floats)->Apply(alone_and_shared);
@@ -57,8 +58,9 @@ BENCHMARK(nv12_to_new_floats)->Apply(alone_and_shared);
 void floats_to_nv12(benchmark::State& state) {
   const owned_frame frame = noise_frame(qz_frame_format_nv12);
   const auto image = new_float_image();
-  measure_with_workers(state, 0, photo,
-                       [&] { qz_lx_convert_ovz_yuv_image_to_qz_frame(&*image, frame.get()); });
+  measure_with_workers(state, 0, photo, [&] {
+    return qz_lx_convert_ovz_yuv_image_to_qz_frame(&*image, frame.get());
+  });
 }
 BENCHMARK(floats_to_nv12)->Apply(alone_and_shared);
 

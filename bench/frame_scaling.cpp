@@ -13,7 +13,7 @@ void scale_nv12_to_post_view(benchmark::State& state) {
   const owned_frame dst(qz_alloc_frame(1024, 768, qz_frame_format_nv12));
   std::ranges::copy(picture<uint8_t>({full.width, full.height * 3 / 2}), luma_of(*src).data);
   measure_with_workers(state, 0, full, [&] {
-    qz_lx_scale_qz_frame(src.get(), dst.get(), qz_lx_scale_interp_bilinear);
+    return qz_lx_scale_qz_frame(src.get(), dst.get(), qz_lx_scale_interp_bilinear);
   });
 }
 BENCHMARK(scale_nv12_to_post_view)->Apply(alone_and_shared);

@@ -19,15 +19,15 @@ void measure_on_burst(benchmark::State& state, Call call) {
     frames[i] = {data, 0, size.width, size.height, qz_frame_format_yuv420, size.width, 0};
   }
   measure_with_workers(state, 0, size,
-                       [&] { call(std::span<const qz_frame, 3>(frames, 3), frames[3]); });
+                       [&] { return call(std::span<const qz_frame, 3>(frames, 3), frames[3]); });
 }
 
 void luma_blend_ref(benchmark::State& state) {
   constexpr int levels = 11, kernel_size = 5;
   qz_lx_luma_weights tables;
-  qz_lx_weights_init(tables, 3, {});
+  check(qz_lx_weights_init(tables, 3, {}));
   measure_on_burst(state, [&](std::span<const qz_frame, 3> inputs, const qz_frame& output) {
-    qz_lx_luma_blend(inputs, levels, kernel_size, 4, 8, tables, output);
+    return qz_lx_luma_blend(inputs, levels, kernel_size, 4, 8, tables, output);
   });
 }
 BENCHMARK(luma_blend_ref)->Apply(alone_and_shared);
@@ -37,7 +37,7 @@ void chroma_blend_ref(benchmark::State& state) {
                                            {80, 255, 0, 112, -255, 5}};
   const tone_luts tone = {qz_lx_lut_gamma_bt709(), qz_lx_lut_inverse_gamma_bt709()};
   measure_on_burst(state, [&](std::span<const qz_frame> inputs, const qz_frame& output) {
-    qz_lx_chroma_blend(inputs, luma_of(output), output, segments, tone);
+    return qz_lx_chroma_blend(inputs, luma_of(output), output, segments, tone);
   });
 }
 BENCHMARK(chroma_blend_ref)->Apply(alone_and_shared);

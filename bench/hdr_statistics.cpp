@@ -16,7 +16,8 @@ example::picture drawn() {
 void post_view_luma_histogram(benchmark::State& state) {
   example::picture view = drawn();
   qz_lx_hist256 histogram;
-  measure(state, post_view, [&] { qz_lx_compute_histogram(luma_of(view.frame()), histogram); });
+  measure(state, post_view,
+          [&] { return qz_lx_compute_histogram(luma_of(view.frame()), histogram); });
 }
 BENCHMARK(post_view_luma_histogram)->UseRealTime();
 
@@ -25,7 +26,7 @@ void post_view_rgb_histograms(benchmark::State& state) {
   example::picture view = drawn();
   rgb_histograms histograms;
   measure_with_workers(state, 0, post_view,
-                       [&] { qz_lx_calc_deghost_rgb_cdf_qz(view.frame(), histograms); });
+                       [&] { return qz_lx_calc_deghost_rgb_cdf_qz(view.frame(), histograms); });
 }
 BENCHMARK(post_view_rgb_histograms)->Apply(alone_and_shared);
 

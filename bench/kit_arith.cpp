@@ -14,8 +14,9 @@ template <class T>
 void arith(benchmark::State& state, of_images<T> function, int scale) {
   const std::vector<T> src = picture<T>(tile);
   std::vector<T> dst = src;
-  measure(state, tile,
-          [&] { function(src.data(), step, dst.data(), step, dst.data(), step, tile, scale); });
+  measure(state, tile, [&] {
+    return function(src.data(), step, dst.data(), step, dst.data(), step, tile, scale);
+  });
 }
 BENCHMARK_CAPTURE(arith, add_16s, ruk_add_16s_c1_sfs, 0);
 BENCHMARK_CAPTURE(arith, add_16u, ruk_add_16u_c1_sfs, 0);
@@ -31,7 +32,8 @@ BENCHMARK_CAPTURE(arith, div_16u_scale_minus_15, ruk_div_16u_c1_sfs, -15);
 template <class T>
 void arith(benchmark::State& state, of_constant<T> function, int scale) {
   std::vector<T> image = picture<T>(tile);
-  measure(state, tile, [&] { function(image.data(), step, 809, image.data(), step, tile, scale); });
+  measure(state, tile,
+          [&] { return function(image.data(), step, 809, image.data(), step, tile, scale); });
 }
 BENCHMARK_CAPTURE(arith, add_c_16u, ruk_add_c_16u_c1_sfs, 0);
 BENCHMARK_CAPTURE(arith, mul_c_16u_scale_10, ruk_mul_c_16u_c1_sfs, 10);
@@ -40,8 +42,8 @@ void abs_diff_8u(benchmark::State& state) {
   const std::vector<uint8_t> src = picture<uint8_t>(tile);
   std::vector<uint8_t> dst(src.rbegin(), src.rend());
   measure(state, tile, [&] {
-    ruk_abs_diff_8u_c1(src.data(), tile.width, dst.data(), tile.width, dst.data(), tile.width,
-                       tile);
+    return ruk_abs_diff_8u_c1(src.data(), tile.width, dst.data(), tile.width, dst.data(),
+                              tile.width, tile);
   });
 }
 BENCHMARK(abs_diff_8u);
@@ -49,7 +51,8 @@ BENCHMARK(abs_diff_8u);
 void sqrt_16u(benchmark::State& state) {
   const std::vector<uint16_t> src = picture<uint16_t>(tile);
   std::vector<uint16_t> dst(src.size());
-  measure(state, tile, [&] { ruk_sqrt_16u_c1_sfs(src.data(), step, dst.data(), step, tile, -4); });
+  measure(state, tile,
+          [&] { return ruk_sqrt_16u_c1_sfs(src.data(), step, dst.data(), step, tile, -4); });
 }
 BENCHMARK(sqrt_16u);
 
@@ -58,8 +61,8 @@ void div_32f(benchmark::State& state) {
   const std::vector<float> dividends(divisors.rbegin(), divisors.rend());
   std::vector<float> dst(divisors.size());
   measure(state, tile, [&] {
-    ruk_div_32f_c1(divisors.data(), 2 * step, dividends.data(), 2 * step, dst.data(), 2 * step,
-                   tile);
+    return ruk_div_32f_c1(divisors.data(), 2 * step, dividends.data(), 2 * step, dst.data(),
+                          2 * step, tile);
   });
 }
 BENCHMARK(div_32f);
@@ -67,7 +70,7 @@ BENCHMARK(div_32f);
 void sqrt_32f(benchmark::State& state) {
   const std::vector<float> src = picture<float>(tile);
   std::vector<float> dst(src.size());
-  measure(state, tile, [&] { ruk_sqrt_32f(src.data(), dst.data(), src.size()); });
+  measure(state, tile, [&] { return ruk_sqrt_32f(src.data(), dst.data(), src.size()); });
 }
 BENCHMARK(sqrt_32f);
 

@@ -17,7 +17,7 @@ void box(benchmark::State& state, Filter filter, ruk_size roi, int border, bool 
   ruk_filter_box_border_get_buffer_size(roi, {side, side}, ruk_16u, 1, &size);
   uint8_t* const buffer = ruk_malloc_8u(size);
   measure(state, roi,
-          [&] { filter(src, step, dst, step, roi, {side, side}, border, nullptr, buffer); });
+          [&] { return filter(src, step, dst, step, roi, {side, side}, border, nullptr, buffer); });
   ruk_vector_free(buffer);
 }
 

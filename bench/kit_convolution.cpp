@@ -17,10 +17,10 @@ void smooth(benchmark::State& state, T, Filter row_filter, Filter column_filter,
   std::vector<T> between(pixels(with_rows_around));
   std::vector<T> dst(pixels(full_hd));
   measure(state, full_hd, [&] {
-    row_filter(&src[reach], bordered.width * sizeof(T), between.data(), step, with_rows_around,
-               taps, 5, reach, divisor);
-    column_filter(&between[reach * full_hd.width], step, dst.data(), step, full_hd, taps, 5, reach,
-                  divisor);
+    check(row_filter(&src[reach], bordered.width * sizeof(T), between.data(), step,
+                     with_rows_around, taps, 5, reach, divisor));
+    return column_filter(&between[reach * full_hd.width], step, dst.data(), step, full_hd, taps, 5,
+                         reach, divisor);
   });
 }
 BENCHMARK_CAPTURE(smooth, 8u, uint8_t(), ruk_filter_row_8u_c1, ruk_filter_column_8u_c1, 16);
@@ -35,8 +35,8 @@ void convolve_3x3(benchmark::State& state, Filter filter, const Tap* taps, Last 
   const std::vector<T> src = picture<T>(bordered);
   std::vector<T> dst(pixels(full_hd));
   measure(state, full_hd, [&] {
-    filter(&src[first_pixel], bordered.width * sizeof(T), dst.data(), full_hd.width * sizeof(T),
-           full_hd, taps, {3, 3}, {1, 1}, last);
+    return filter(&src[first_pixel], bordered.width * sizeof(T), dst.data(),
+                  full_hd.width * sizeof(T), full_hd, taps, {3, 3}, {1, 1}, last);
   });
 }
 
@@ -55,7 +55,7 @@ BENCHMARK(convolve_mean_of_four_16s);
 void convolve_box_64f(benchmark::State& state) {
   const std::vector<double> ones(9, 1);
   int size = 0;
-  ruk_filter_get_buffer_size_64f_c1({3, 3}, full_hd.width, &size);
+  check(ruk_filter_get_buffer_size_64f_c1({3, 3}, full_hd.width, &size));
   std::vector<uint8_t> buffer(size);
   convolve_3x3<double>(state, ruk_filter_64f_c1, ones.data(), buffer.data());
 }
@@ -66,9 +66,9 @@ void convolve_5x5_with_floats(benchmark::State& state) {
   const std::vector<int16_t> src = picture<int16_t>(bordered);
   std::vector<int16_t> dst(pixels(full_hd));
   measure(state, full_hd, [&] {
-    ruk_filter32f_16s_c1(&src[first_pixel], bordered.width * sizeof(int16_t), dst.data(),
-                         full_hd.width * sizeof(int16_t), full_hd, mean.data(), {5, 5},
-                         {reach, reach});
+    return ruk_filter32f_16s_c1(&src[first_pixel], bordered.width * sizeof(int16_t), dst.data(),
+                                full_hd.width * sizeof(int16_t), full_hd, mean.data(), {5, 5},
+                                {reach, reach});
   });
 }
 BENCHMARK(convolve_5x5_with_floats);

@@ -7,7 +7,7 @@ void copy_image_8u(benchmark::State& state) {
   const std::vector<uint8_t> src = picture<uint8_t>(large);
   std::vector<uint8_t> dst(src.size());
   measure(state, large,
-          [&] { ruk_copy_8u_c1(src.data(), large.width, dst.data(), large.width, large); });
+          [&] { return ruk_copy_8u_c1(src.data(), large.width, dst.data(), large.width, large); });
 }
 BENCHMARK(copy_image_8u);
 
@@ -15,7 +15,7 @@ void convert_8u16u(benchmark::State& state) {
   const std::vector<uint8_t> src = picture<uint8_t>(large);
   std::vector<uint16_t> dst(src.size());
   measure(state, large, [&] {
-    ruk_convert_8u16u_c1(src.data(), large.width, dst.data(), 2 * large.width, large);
+    return ruk_convert_8u16u_c1(src.data(), large.width, dst.data(), 2 * large.width, large);
   });
 }
 BENCHMARK(convert_8u16u);
@@ -24,7 +24,7 @@ void convert_16u8u(benchmark::State& state) {
   const std::vector<uint16_t> src = picture<uint16_t>(large);
   std::vector<uint8_t> dst(src.size());
   measure(state, large, [&] {
-    ruk_convert_16u8u_c1(src.data(), 2 * large.width, dst.data(), large.width, large);
+    return ruk_convert_16u8u_c1(src.data(), 2 * large.width, dst.data(), large.width, large);
   });
 }
 BENCHMARK(convert_16u8u);
@@ -37,8 +37,8 @@ void convert_half_even(benchmark::State& state, to_16s<T> function, ruk_size siz
   const std::vector<T> src = picture<T>(size);
   std::vector<int16_t> dst(src.size());
   measure(state, size, [&] {
-    function(src.data(), 4 * size.width, dst.data(), 2 * size.width, size, ruk_round_nearest_even,
-             scale);
+    return function(src.data(), 4 * size.width, dst.data(), 2 * size.width, size,
+                    ruk_round_nearest_even, scale);
   });
 }
 BENCHMARK_CAPTURE(convert_half_even, 32f16s, ruk_convert_32f16s_c1_sfs, large, 13);
@@ -51,8 +51,8 @@ void replicate_border_8u(benchmark::State& state) {
   const std::vector<uint8_t> src = picture<uint8_t>(full_hd);
   std::vector<uint8_t> dst(pixels(bordered));
   measure(state, full_hd, [&] {
-    ruk_copy_replicate_border_8u_c1(src.data(), full_hd.width, full_hd, dst.data(), bordered.width,
-                                    bordered, 16, 16);
+    return ruk_copy_replicate_border_8u_c1(src.data(), full_hd.width, full_hd, dst.data(),
+                                           bordered.width, bordered, 16, 16);
   });
 }
 BENCHMARK(replicate_border_8u);

@@ -10,8 +10,8 @@ void minimum_8u(benchmark::State& state) {
   const std::vector<uint8_t> src = picture<uint8_t>(padded);
   std::vector<uint8_t> dst(pixels(full_hd));
   measure(state, full_hd, [&] {
-    ruk_filter_min_8u_c1(src.data(), padded.width, dst.data(), full_hd.width, full_hd, {side, side},
-                         {0, 0});
+    return ruk_filter_min_8u_c1(src.data(), padded.width, dst.data(), full_hd.width, full_hd,
+                                {side, side}, {0, 0});
   });
 }
 BENCHMARK(minimum_8u)->Arg(3)->Arg(11);

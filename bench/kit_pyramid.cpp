@@ -15,8 +15,8 @@ void layer_down_8u(benchmark::State& state) {
   const std::vector<uint8_t> src = picture<uint8_t>(tile);
   std::vector<uint8_t> dst(pixels(next));
   measure(state, tile, [&] {
-    ruk_pyramid_layer_down_8u_c1(src.data(), tile.width, tile, dst.data(), next.width, next,
-                                 pyramid);
+    return ruk_pyramid_layer_down_8u_c1(src.data(), tile.width, tile, dst.data(), next.width, next,
+                                        pyramid);
   });
   ruk_pyramid_layer_down_free_8u_c1(pyramid);
 }

@@ -25,8 +25,8 @@ void resizes(benchmark::State& state, ruk_interpolation interpolation, ruk_size 
   const std::vector<T> src = picture<T>(from);
   std::vector<T> dst(pixels(to));
   measure(state, to, [&] {
-    resize(src.data(), from.width * sizeof(T), dst.data(), to.width * sizeof(T), {0, 0}, to,
-           border..., spec.data(), buffer.data());
+    return resize(src.data(), from.width * sizeof(T), dst.data(), to.width * sizeof(T), {0, 0}, to,
+                  border..., spec.data(), buffer.data());
   });
 }
 

@@ -9,7 +9,7 @@ void sobel(benchmark::State& state, Filter filter) {
   const std::vector<int16_t> src = picture<int16_t>(padded);
   std::vector<int16_t> dst(pixels(tile));
   measure(state, tile, [&] {
-    filter(&src[padded.width + 1], padded.width * 2, dst.data(), tile.width * 2, tile);
+    return filter(&src[padded.width + 1], padded.width * 2, dst.data(), tile.width * 2, tile);
   });
 }
 

@@ -12,7 +12,8 @@ void map_tile(benchmark::State& state, const std::vector<T>& src,
               Arguments... arguments) {
   constexpr int step = tile.width * sizeof(T);
   std::vector<T> dst(src.size());
-  measure(state, tile, [&] { function(src.data(), step, dst.data(), step, tile, arguments...); });
+  measure(state, tile,
+          [&] { return function(src.data(), step, dst.data(), step, tile, arguments...); });
 }
 
 void threshold_gt_16u(benchmark::State& state) {
@@ -34,7 +35,8 @@ void logical_and_8u(benchmark::State& state) {
   const std::vector<uint8_t> src = picture<uint8_t>(tile);
   std::vector<uint8_t> dst = src;
   measure(state, tile, [&] {
-    ruk_and_8u_c1(src.data(), tile.width, dst.data(), tile.width, dst.data(), tile.width, tile);
+    return ruk_and_8u_c1(src.data(), tile.width, dst.data(), tile.width, dst.data(), tile.width,
+                         tile);
   });
 }
 BENCHMARK(logical_and_8u);
@@ -42,8 +44,9 @@ BENCHMARK(logical_and_8u);
 void logical_16u(benchmark::State& state, auto function, int operand) {
   const std::vector<uint16_t> src = picture<uint16_t>(tile);
   std::vector<uint16_t> dst(src.size());
-  measure(state, tile,
-          [&] { function(src.data(), 2 * tile.width, operand, dst.data(), 2 * tile.width, tile); });
+  measure(state, tile, [&] {
+    return function(src.data(), 2 * tile.width, operand, dst.data(), 2 * tile.width, tile);
+  });
 }
 BENCHMARK_CAPTURE(logical_16u, xor, ruk_xor_c_16u_c1, 8191);
 BENCHMARK_CAPTURE(logical_16u, shift, ruk_lshift_c_16u_c1, 2);
@@ -52,8 +55,8 @@ void alpha_plus(benchmark::State& state) {
   const std::vector<uint8_t> src = picture<uint8_t>(large);
   std::vector<uint8_t> dst = src;
   measure(state, large, [&] {
-    ruk_alpha_comp_c_8u_c1(src.data(), large.width, 155, dst.data(), large.width, 100, dst.data(),
-                           large.width, large, ruk_alpha_plus);
+    return ruk_alpha_comp_c_8u_c1(src.data(), large.width, 155, dst.data(), large.width, 100,
+                                  dst.data(), large.width, large, ruk_alpha_plus);
   });
 }
 BENCHMARK(alpha_plus);
@@ -86,7 +89,7 @@ void histogram_8u(benchmark::State& state, bool flat) {
   ruk_histogram_uniform_init(ruk_8u, &lower, &upper, &levels, 1, spec);
   uint32_t hist[256];
   measure(state, full_hd, [&] {
-    ruk_histogram_8u_c1(src.data(), full_hd.width, full_hd, hist, spec, buffer.data());
+    return ruk_histogram_8u_c1(src.data(), full_hd.width, full_hd, hist, spec, buffer.data());
   });
 }
 BENCHMARK_CAPTURE(histogram_8u, noise, false);
@@ -95,7 +98,7 @@ BENCHMARK_CAPTURE(histogram_8u, flat, true);
 void sum_32f(benchmark::State& state, ruk_hint hint) {
   const std::vector<float> src = picture<float>(tile);
   float sum;
-  measure(state, tile, [&] { ruk_sum_32f(src.data(), src.size(), &sum, hint); });
+  measure(state, tile, [&] { return ruk_sum_32f(src.data(), src.size(), &sum, hint); });
 }
 BENCHMARK_CAPTURE(sum_32f, fast, ruk_hint_fast);
 BENCHMARK_CAPTURE(sum_32f, accurate, ruk_hint_accurate);
@@ -112,7 +115,8 @@ std::vector<T> picture_without_extremes() {
 template <class T>
 void statistic(benchmark::State& state, auto function, auto... results) {
   const std::vector<T> src = picture_without_extremes<T>();
-  measure(state, tile, [&] { function(src.data(), tile.width * sizeof(T), tile, &results...); });
+  measure(state, tile,
+          [&] { return function(src.data(), tile.width * sizeof(T), tile, &results...); });
 }
 void max_8u(benchmark::State& state) { statistic<uint8_t>(state, ruk_max_8u_c1, uint8_t()); }
 void max_16u(benchmark::State& state) { statistic<uint16_t>(state, ruk_max_16u_c1, uint16_t()); }
@@ -137,7 +141,7 @@ void norm_diff_inf(benchmark::State& state, auto function) {
   const std::vector<T> other(src.rbegin(), src.rend());
   constexpr int step = tile.width * sizeof(T);
   double norm;
-  measure(state, tile, [&] { function(src.data(), step, other.data(), step, tile, &norm); });
+  measure(state, tile, [&] { return function(src.data(), step, other.data(), step, tile, &norm); });
 }
 void norm_diff_inf_8u(benchmark::State& state) {
   norm_diff_inf<uint8_t>(state, ruk_norm_diff_inf_8u_c1);
@@ -155,8 +159,10 @@ void color_420_to_422_and_back(benchmark::State& state) {
   uint8_t* const luma = frame.data();
   uint8_t* const chroma = luma + pixels(full_hd);
   measure(state, full_hd, [&] {
-    ruk_ycbcr420_to_ycbcr422_8u_p2c2(luma, step, chroma, step, packed.data(), 2 * step, full_hd);
-    ruk_ycbcr422_to_ycbcr420_8u_c2p2(packed.data(), 2 * step, luma, step, chroma, step, full_hd);
+    check(ruk_ycbcr420_to_ycbcr422_8u_p2c2(luma, step, chroma, step, packed.data(), 2 * step,
+                                           full_hd));
+    return ruk_ycbcr422_to_ycbcr420_8u_c2p2(packed.data(), 2 * step, luma, step, chroma, step,
+                                            full_hd);
   });
 }
 BENCHMARK(color_420_to_422_and_back);
@@ -169,7 +175,7 @@ void color_yuv420_to_rgb(benchmark::State& state) {
   const int steps[] = {full_hd.width, full_hd.width / 2, full_hd.width / 2};
   uint8_t* const dst[] = {&rgb[0], &rgb[size], &rgb[2 * size]};
   measure(state, full_hd,
-          [&] { ruk_yuv420_to_rgb_8u_p3(src, steps, dst, full_hd.width, full_hd); });
+          [&] { return ruk_yuv420_to_rgb_8u_p3(src, steps, dst, full_hd.width, full_hd); });
 }
 BENCHMARK(color_yuv420_to_rgb);
 
@@ -180,7 +186,8 @@ void color_matrix(benchmark::State& state) {
   std::vector<int16_t> image = picture<int16_t>(tile, 3);
   int16_t* const planes[] = {&image[0], &image[size], &image[2 * size]};
   measure(state, tile, [&] {
-    ruk_color_matrix32f_16s_p3(planes, 2 * tile.width, planes, 2 * tile.width, tile, to_ycbcr);
+    return ruk_color_matrix32f_16s_p3(planes, 2 * tile.width, planes, 2 * tile.width, tile,
+                                      to_ycbcr);
   });
 }
 BENCHMARK(color_matrix);

@@ -40,8 +40,8 @@ void warp_linear(benchmark::State& state, Warp warp, motion moved, bool clipped)
       for (double& coordinate : from[i]) coordinate += margin;
     }
     const ruk_rect readable = {0, 0, clipped ? int(from[1][0]) : size.width, size.height};
-    warp(src.data(), size, size.width, readable, from, dst.data(), large.width, roi, to,
-         ruk_interp_linear);
+    check(warp(src.data(), size, size.width, readable, from, dst.data(), large.width, roi, to,
+               ruk_interp_linear));
   };
   measure(state, large, [&] {
     for (int y = 0; y < large.height; y += side) {

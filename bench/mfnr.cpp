@@ -24,7 +24,7 @@ void mfnr(benchmark::State& state) {
   params.luma_noise_levels.level.fill(40);
   const std::vector<uint8_t> second(frames[1].y.data, frames[2].y.data);
   measure_with_workers(state, 1, size, [&] {
-    qz_lx_mfnr(params, frames);
+    check(qz_lx_mfnr(params, frames));
     state.PauseTiming();
     std::ranges::copy(second, frames[1].y.data);
     state.ResumeTiming();

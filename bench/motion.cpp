@@ -23,9 +23,8 @@ void estimate_motion(benchmark::State& state, qz_lx_me_sampling sampling) {
       {.is_reference = 1},
       {.enabled = 1, .sampling = sampling, .sample_levels = depth, .search_levels = depth}};
   qz_lx_motion motions[2];
-  for (auto _ : state) {
-    if (qz_lx_global_me_pyramids(pyramids, config, motions)) state.SkipWithError("no estimate");
-  }
+  measure(state, {still.width, still.height},
+          [&] { return qz_lx_global_me_pyramids(pyramids, config, motions); });
 }
 BENCHMARK_CAPTURE(estimate_motion, grid, QZ_LX_ME_GRID)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(estimate_motion, sparse, QZ_LX_ME_SPARSE)->Unit(benchmark::kMillisecond);

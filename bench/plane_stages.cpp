@@ -26,7 +26,7 @@ yuv_planes<uint8_t> as_yuv420(rgb_planes<uint8_t> planes) {
 template <class T = uint8_t, class Stage>
 void planes(benchmark::State& state, Stage stage) {
   const auto from = three_pictures<T>(), to = three_pictures<T>();
-  measure(state, large, [&] { stage(from, to); });
+  measure(state, large, [&] { return stage(from, to); });
 }
 
 template <class Stage>
@@ -44,10 +44,10 @@ const std::vector<int32_t> ones(81, 1);
 BENCHMARK_CAPTURE(planes, copy, [](auto& from, auto& to) { copy_plane(from.r, to.r); })
     -> UseRealTime();
 BENCHMARK_CAPTURE(planes, yuv420_to_rgb, [](auto& from, auto& to) {
-  qz_lx_yuv420_to_rgb(as_yuv420(from), to);
+  return qz_lx_yuv420_to_rgb(as_yuv420(from), to);
 }) -> UseRealTime();
 BENCHMARK_CAPTURE(planes, rgb_to_yuv420, [](auto& from, auto& to) {
-  qz_lx_rgb_to_yuv420(from, as_yuv420(to));
+  return qz_lx_rgb_to_yuv420(from, as_yuv420(to));
 }) -> UseRealTime();
 BENCHMARK_CAPTURE(signed_planes, color_matrix, [](auto& from, auto& to) {
   qz_lx_color_matrix_16s(from, to, rgb_to_yuv_matrix);
@@ -56,8 +56,8 @@ BENCHMARK_CAPTURE(planes, blend, [](auto& from, auto& to) {
   qz_lx_blend_8u(from.r, from.g, from.b, to.r, 7);
 }) -> UseRealTime();
 BENCHMARK_CAPTURE(planes, filter_2x2, [](auto& from, auto& to) {
-  qz_lx_filter_plane_bordered(from.r, to.r, {ones.data(), {2, 2}, {0, 0}, 2}, ruk_border_repl, 0,
-                              false);
+  return qz_lx_filter_plane_bordered(from.r, to.r, {ones.data(), {2, 2}, {0, 0}, 2},
+                                     ruk_border_repl, 0, false);
 }) -> UseRealTime();
 BENCHMARK_CAPTURE(wide_planes, filter_9x9, [](auto& from, auto& to) {
   qz_lx_filter_plane_16u(from.r.region(4, 4, large.width - 8, large.height - 8), to.r,

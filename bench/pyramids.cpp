@@ -15,14 +15,14 @@ void measure_on_frame(benchmark::State& state, Call call) {
   std::vector<uint8_t> luma = picture<uint8_t>(size);
   const qz_frame frame = {luma.data(),         0,          size.width, size.height,
                           qz_frame_format_raw, size.width, 0};
-  measure_with_workers(state, 0, size, [&] { call(frame); });
+  measure_with_workers(state, 0, size, [&] { return call(frame); });
 }
 
 void pyramid_multires_mapped(benchmark::State& state) {
   const owned_frame pyramid = alloc_pyramid_frame(size, 6, pyramid_layout::three_taps);
   const qz_lx_hist256 mapping = {};
   measure_on_frame(state, [&](const qz_frame& frame) {
-    qz_lx_build_multires_pyramid(&frame, &mapping, 6, pyramid.get());
+    return qz_lx_build_multires_pyramid(&frame, &mapping, 6, pyramid.get());
   });
 }
 
@@ -33,7 +33,7 @@ void pyramid_multires_over_plane(benchmark::State& state) {
 void pyramid_gaussian_over_plane(benchmark::State& state) {
   measure_on_frame(state, [](const qz_frame& frame) {
     gaussian_pyramid pyramid;
-    qz_lx_build_gaussian_pyramid_sse(luma_of(frame), 8, pyramid);
+    return qz_lx_build_gaussian_pyramid_sse(luma_of(frame), 8, pyramid);
   });
 }
 
@@ -41,8 +41,8 @@ void pyramid_laplacian_and_back(benchmark::State& state) {
   const owned_frame pyramid =
       alloc_pyramid_frame(size, 8, pyramid_layout::five_taps, qz_frame_format_raw16);
   measure_on_frame(state, [&](const qz_frame& frame) {
-    qz_lx_build_laplacian_pyramid(frame, 8, 5, *pyramid);
-    qz_lx_reconstruct_laplacian_pyramid(*pyramid, 8, 5, frame);
+    check(qz_lx_build_laplacian_pyramid(frame, 8, 5, *pyramid));
+    return qz_lx_reconstruct_laplacian_pyramid(*pyramid, 8, 5, frame);
   });
 }
 

@@ -35,9 +35,9 @@ void registration_of_6_frames(benchmark::State& state) {
   for (int i = 0; i < 6; i++) frames[i] = pictures[i].frame();
 
   measure_with_workers(state, 0, twelve_megapixels, [&] {
-    const qz_lx_err status = qz_lx_image_registration(0, frames, flags);
+    check(qz_lx_image_registration(0, frames, flags));
     state.PauseTiming();
-    if (status || std::ranges::count(flags, 1)) state.SkipWithError("A frame was not registered.");
+    check(std::ranges::count(flags, 1));  // frames that were not registered
     for (int i = 0; i < 6; i++) std::ranges::copy(burst()[i].bytes, pictures[i].bytes.begin());
     state.ResumeTiming();
   });

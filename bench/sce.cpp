@@ -17,14 +17,15 @@ void ull_stage(benchmark::State& state, Stage stage) {
   const plane<const uint8_t> from = {noise.data(), size.width, size.width, size.height};
   const owned_rgb_planes<uint8_t> to(size);
   measure_with_workers(state, 0, size, [&] {
-    stage(yuv_planes{from, from, from}.region(whole), yuv_planes{to.r, to.g, to.b}.region(whole));
+    return stage(yuv_planes{from, from, from}.region(whole),
+                 yuv_planes{to.r, to.g, to.b}.region(whole));
   });
 }
 
-void sce(yuv_planes<const uint8_t> from, yuv_planes<uint8_t> to) { qz_lx_sce({}, from, to); }
+auto sce(yuv_planes<const uint8_t> from, yuv_planes<uint8_t> to) { return qz_lx_sce({}, from, to); }
 
-void guided_filter(yuv_planes<const uint8_t> from, yuv_planes<uint8_t> to) {
-  qz_lx_guided_filter({1, 1, 100, true, 0, 8, 2}, from.y, to.y);
+auto guided_filter(yuv_planes<const uint8_t> from, yuv_planes<uint8_t> to) {
+  return qz_lx_guided_filter({1, 1, 100, true, 0, 8, 2}, from.y, to.y);
 }
 
 BENCHMARK_CAPTURE(ull_stage, sce, sce)->Apply(alone_and_shared);

@@ -15,7 +15,7 @@ void sfnr_chroma(benchmark::State& state) {
   const owned_plane noise_map = qz_lx_float_plane_alloc(grid_of(*input, 8), 1e-4f);
 
   measure_with_workers(state, 0, size,
-                       [&] { qz_lx_sfnr_chroma_run({}, *input, noise_map, *output); });
+                       [&] { return qz_lx_sfnr_chroma_run({}, *input, noise_map, *output); });
 }
 BENCHMARK(sfnr_chroma)->Apply(alone_and_shared);
 

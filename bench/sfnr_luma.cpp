@@ -13,8 +13,8 @@ void sfnr_luma(benchmark::State& state) {
   qz_lx_sfnr_luma_settings settings;
   qz_lx_init_sfnr_luma_settings(settings);
   measure_with_workers(state, 0, size, [&] {
-    qz_lx_sfnr_luma_run(settings, {src.data(), size.width, size.width, size.height}, noise_map,
-                        dst);
+    return qz_lx_sfnr_luma_run(settings, {src.data(), size.width, size.width, size.height},
+                               noise_map, dst);
   });
 }
 BENCHMARK(sfnr_luma)->Apply(alone_and_shared);

@@ -18,11 +18,9 @@ void reference_warp(benchmark::State& state) {
                           size.width,
                           0};
   const owned_engine engine = qz_lx_warp_create_ref(&context, &frame, &frame, &motion, {2, 3, 4});
-  engine.init();
+  check(engine.init());
 
-  measure_with_workers(state, 0, size, [&] {
-    if (engine.process()) state.SkipWithError("The frame was not warped.");
-  });
+  measure_with_workers(state, 0, size, [&] { return engine.process(); });
 }
 BENCHMARK(reference_warp)->Apply(alone_and_shared);
 

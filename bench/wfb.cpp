@@ -16,7 +16,7 @@ void wfb(benchmark::State& state) {
   qz_lx_matrix noise_map = *qz_lx_matrix_alloc(size.width / 8, size.height / 8);
 
   measure_with_workers(state, 1, size, [&] {
-    qz_lx_wfb_run({}, std::span(frames).subspan(1), frames[0], noise_map);
+    return qz_lx_wfb_run({}, std::span(frames).subspan(1), frames[0], noise_map);
   });
 }
 BENCHMARK(wfb)
