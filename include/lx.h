@@ -247,7 +247,8 @@ LX_EXPORT qz_lx_err qz_lx_hdr_uninit(qz_lx_hdr_instance* instance);
 // An exposure is left out if it is shifted against the middle one by more than 3.9% of a side,
 // shows another scene, is white or black all over, or is the brighter one where it should be the
 // darker, as in a wrong order or when half a frame is missing. One that shows nothing but a few
-// lights may be too.
+// lights may be too. If only one is left out, no status tells. In version 1 an error line does, for
+// any of these reasons: "Camera shake too large to register frame 0", or 2.
 //
 // QZ_LX_ERR_NONE           both outputs are written. With a tuned level of 0 they are copies of the
 //                          middle frame and its post-view.

@@ -37,7 +37,7 @@ std::optional<tone_curve> global_contrast_enhancement(const qz_lx_sce_settings& 
   }
 
   for (int i = 0; i < count; i++) {
-    const int lit = std::max(i, 1);                            // 0 takes the gain of 1
+    const int lit = std::max(i, 1);                            // level 0 has the gain of level 1
     const float gain = std::min(8 * lifted[lit] / lit, 4.0f);  // or details overflow
     curve.of[i] = {int16_t(round_half_away(8 * lifted[i])), int16_t(round_half_away(4096 * gain))};
   }
