@@ -17,12 +17,10 @@ template <class Body>
 void each_border_pixel(ruk_size size, border_depths depths, const Body& body) {
   const int left_end = std::min(depths.left, size.width);
   const int right_start = std::max(size.width - depths.right, left_end);
-  parallel_bands(size, [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      const bool whole_row = y < depths.top || y >= size.height - depths.bottom;
-      for (int x = 0; x < left_end; x++) body(x, y);
-      for (int x = whole_row ? left_end : right_start; x < size.width; x++) body(x, y);
-    }
+  parallel_rows(size, [&](int y) {
+    const bool whole_row = y < depths.top || y >= size.height - depths.bottom;
+    for (int x = 0; x < left_end; x++) body(x, y);
+    for (int x = whole_row ? left_end : right_start; x < size.width; x++) body(x, y);
   });
 }
 

@@ -21,14 +21,10 @@ ruk_status filter_gauss_8u(plane<const uint8_t> src, plane<uint8_t> dst, binomia
   LX_CHECK(narrow, rukStsNoMemErr, QZ_LX_PYRAMID_ENGINE_CPU, "Out of memory error");
   const int left = first_kept(src.width, dst.width);
   const int top = first_kept(src.height, dst.height);
-  parallel_bands(narrow.size(), [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      smooth_and_halve(src[y], src.width, left, taps, narrow[y], narrow.width);
-    }
+  parallel_rows(narrow.size(), [&](int y) {
+    smooth_and_halve(src[y], src.width, left, taps, narrow[y], narrow.width);
   });
-  parallel_bands(dst.size(), [&](int first, int last) {
-    for (int y = first; y < last; y++) smooth_down(narrow, top + 2 * y, taps, dst[y]);
-  });
+  parallel_rows(dst.size(), [&](int y) { smooth_down(narrow, top + 2 * y, taps, dst[y]); });
   return rukStsNoErr;
 }
 
@@ -44,16 +40,14 @@ ruk_status my_pyr_down_gauss_8u(plane<const uint8_t> src, plane<uint8_t> dst, bi
 void pyr_down_gauss_8u_sse(plane<const uint8_t> source, plane<uint8_t> destination) {
   // A row is made in pieces, so that what lies between the passes fits the stack at any width.
   constexpr int piece = 2048;
-  parallel_bands(destination.size(), [&](int first, int last) {
+  parallel_rows(destination.size(), [&](int y) {
     alignas(64) uint8_t smooth[2 * piece + 3];
-    for (int y = first; y < last; y++) {
-      for (int x = 0; x < destination.width; x += piece) {
-        const int count = std::min(destination.width - x, piece);
-        const int left = std::max(2 * x - 2, 0);
-        const int width = std::min(2 * (x + count) + 1, source.width) - left;
-        smooth_down(source.region(left, 0, width, source.height), 2 * y, taps_14641, smooth);
-        smooth_and_halve(smooth, width, 2 * x - left, taps_14641, destination[y] + x, count);
-      }
+    for (int x = 0; x < destination.width; x += piece) {
+      const int count = std::min(destination.width - x, piece);
+      const int left = std::max(2 * x - 2, 0);
+      const int width = std::min(2 * (x + count) + 1, source.width) - left;
+      smooth_down(source.region(left, 0, width, source.height), 2 * y, taps_14641, smooth);
+      smooth_and_halve(smooth, width, 2 * x - left, taps_14641, destination[y] + x, count);
     }
   });
 }

@@ -66,23 +66,18 @@ ruk_status my_pyr_up_gauss_16s(plane<Coarse> coarse, const pyramid_kernel& kerne
                                plane<Result> result, Rule rule) {
   const owned_plane<int16_t> wide(result.width, coarse.height);
   LX_CHECK(wide, rukStsNoMemErr, QZ_LX_PYRAMID_ENGINE_CPU, "Out of memory error");
-  parallel_bands(wide.size(), [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      widen_row(coarse[y], coarse.width, kernel, wide[y], wide.width);
-    }
-  });
-  parallel_bands(result.size(), [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      const expansion_taps taps(y, kernel);
-      const auto row = [&](int offset) {
-        return wide[std::clamp(taps.centre + offset, 0, wide.height - 1)];
-      };
-      const int16_t *const above = row(-1), *const middle = row(0), *const below = row(1);
-      const Fine* const from = fine[y];
-      Result* const to = result[y];
-      for (int x = 0, width = result.width; x < width; x++) {
-        to[x] = rule(from[x], taps(above[x], middle[x], below[x]));
-      }
+  parallel_rows(wide.size(),
+                [&](int y) { widen_row(coarse[y], coarse.width, kernel, wide[y], wide.width); });
+  parallel_rows(result.size(), [&](int y) {
+    const expansion_taps taps(y, kernel);
+    const auto row = [&](int offset) {
+      return wide[std::clamp(taps.centre + offset, 0, wide.height - 1)];
+    };
+    const int16_t *const above = row(-1), *const middle = row(0), *const below = row(1);
+    const Fine* const from = fine[y];
+    Result* const to = result[y];
+    for (int x = 0, width = result.width; x < width; x++) {
+      to[x] = rule(from[x], taps(above[x], middle[x], below[x]));
     }
   });
   return rukStsNoErr;

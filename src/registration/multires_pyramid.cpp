@@ -29,9 +29,7 @@ pyramid_levels<const uint8_t> levels_of(const ruk_pyramid& record) {
 void map_plane(plane<const uint8_t> src, const qz_lx_hist256& mapping, plane<uint8_t> dst) {
   uint8_t table[256];
   convert_samples(mapping.lut, table, 256);
-  parallel_bands(src.size(), [&](int first, int last) {
-    for (int y = first; y < last; y++) look_up_row(table, src[y], dst[y], src.width);
-  });
+  parallel_rows(src.size(), [&](int y) { look_up_row(table, src[y], dst[y], src.width); });
 }
 
 }  // namespace

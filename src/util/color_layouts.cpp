@@ -41,25 +41,20 @@ void store(const pixel_run& run, const color_view& dst, int x, int y) {
 }  // namespace
 
 void average_blocks(plane<const uint8_t> full, plane<uint8_t> half) {
-  parallel_bands(half.size(), [=](int first, int last) {
-    for (int y = first; y < last; y++) {
-      average_rows(full[2 * y], full[2 * y + 1], half[y], half.width);
-    }
-  });
+  parallel_rows(half.size(),
+                [=](int y) { average_rows(full[2 * y], full[2 * y + 1], half[y], half.width); });
 }
 
 void convert_colors(const color_view& src, const color_view& dst) {
   const ruk_size size = src.planes[0].size();
-  parallel_bands(size, [&](int first, int last) {
+  parallel_rows(size, [&](int y) {
     pixel_run run;
-    for (int y = first; y < last; y++) {
-      for (int x = 0; x < size.width; x += run.count) {
-        run.count = std::min(size.width - x, pixel_run::capacity);
-        load(src, x, y, run);
-        if (src.is_yuv && !dst.is_yuv) run_to_rgb(run);
-        if (!src.is_yuv && dst.is_yuv) run_to_yuv(run);
-        store(run, dst, x, y);
-      }
+    for (int x = 0; x < size.width; x += run.count) {
+      run.count = std::min(size.width - x, pixel_run::capacity);
+      load(src, x, y, run);
+      if (src.is_yuv && !dst.is_yuv) run_to_rgb(run);
+      if (!src.is_yuv && dst.is_yuv) run_to_yuv(run);
+      store(run, dst, x, y);
     }
   });
 }

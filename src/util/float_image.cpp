@@ -21,9 +21,7 @@ template <class Single, class Paired>
 void convert_rows(const qz_frame& frame, yuv_planes<float> image, Single single, Paired paired) {
   if (!image.y.data) return;
   const auto convert_plane = [=](plane<uint8_t> bytes, plane<float> floats) {
-    parallel_bands(floats.size(), [=](int first, int last) {
-      for (int y = first; y < last; y++) single(bytes[y], floats[y], floats.width);
-    });
+    parallel_rows(floats.size(), [=](int y) { single(bytes[y], floats[y], floats.width); });
   };
   convert_plane(luma_of(frame), image.y);
   if (frame.format == qz_frame_format_yuv420) {
@@ -31,9 +29,8 @@ void convert_rows(const qz_frame& frame, yuv_planes<float> image, Single single,
     convert_plane(planes_of(frame).v, image.v);
   } else if (frame.format == qz_frame_format_nv12) {
     const plane<uint8_t> pairs = chroma_pairs_of(frame);
-    parallel_bands(image.u.size(), [=](int first, int last) {
-      for (int y = first; y < last; y++) paired(pairs[y], image.u[y], image.v[y], image.u.width);
-    });
+    parallel_rows(image.u.size(),
+                  [=](int y) { paired(pairs[y], image.u[y], image.v[y], image.u.width); });
   }
 }
 

@@ -34,14 +34,10 @@ bool copy_pixels(const qz_frame& src, const qz_frame& dst) {
 // Copies samples that lie SrcPitch bytes apart to places DstPitch bytes apart.
 template <int SrcPitch, int DstPitch>
 void copy_spaced(plane<const uint8_t> src, plane<uint8_t> dst) {
-  parallel_bands(src.size(), [=](int first, int last) {
-    for (int y = first; y < last; y++) {
-      const uint8_t* const from = src[y];
-      uint8_t* const to = dst[y];
-      for (ptrdiff_t x = 0, width = src.width; x < width; x++) {
-        to[x * DstPitch] = from[x * SrcPitch];
-      }
-    }
+  parallel_rows(src.size(), [=](int y) {
+    const uint8_t* const from = src[y];
+    uint8_t* const to = dst[y];
+    for (ptrdiff_t x = 0, width = src.width; x < width; x++) to[x * DstPitch] = from[x * SrcPitch];
   });
 }
 

@@ -74,7 +74,6 @@ void qz_lx_filter_plane_16u(plane<const uint16_t> src, plane<uint16_t> dst,
 
 void qz_lx_blend_8u(plane<const uint8_t> a, plane<const uint8_t> b, plane<const uint8_t> weight,
                     plane<uint8_t> dst, int shift) {
-  parallel_bands(dst.size(), [&](int first, int last) {
-    for (int y = first; y < last; y++) blend_row(a[y], b[y], weight[y], dst[y], dst.width, shift);
-  });
+  parallel_rows(dst.size(),
+                [&](int y) { blend_row(a[y], b[y], weight[y], dst[y], dst.width, shift); });
 }

@@ -24,6 +24,19 @@ void parallel_bands(ruk_size size, const Body& body) {
   parallel_bands(size, light_work, body);
 }
 
+// The same with body(y) for each row.
+template <class Body>
+void parallel_rows(ruk_size size, int least_pixels, const Body& body) {
+  parallel_bands(size, least_pixels, [=](int first, int last) {
+    for (int y = first; y < last; y++) body(y);
+  });
+}
+
+template <class Body>
+void parallel_rows(ruk_size size, const Body& body) {
+  parallel_rows(size, light_work, body);
+}
+
 // Runs body(scratch, first, last) over bands of `band` rows, or not at all: see all_or_none.
 template <class Make, class Body>
 [[nodiscard]] bool all_bands_or_none(int height, int band, const Make& make, const Body& body) {
@@ -40,9 +53,7 @@ using source_plane = std::type_identity_t<plane<const T>>;
 template <class T>
 void copy_plane(source_plane<T> src, plane<T> dst) {
   if (src.data == dst.data) return;
-  parallel_bands(src.size(), [=](int first, int last) {
-    for (int y = first; y < last; y++) std::memcpy(dst[y], src[y], src.width * sizeof(T));
-  });
+  parallel_rows(src.size(), [=](int y) { std::memcpy(dst[y], src[y], src.width * sizeof(T)); });
 }
 
 inline void copy_planes(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst) {
@@ -51,29 +62,23 @@ inline void copy_planes(yuv_planes<const uint8_t> src, yuv_planes<uint8_t> dst) 
 
 template <class T>
 void fill_plane(plane<T> dst, std::type_identity_t<T> value) {
-  parallel_bands(dst.size(), [=](int first, int last) {
-    for (int y = first; y < last; y++) std::fill_n(dst[y], dst.width, value);
-  });
+  parallel_rows(dst.size(), [=](int y) { std::fill_n(dst[y], dst.width, value); });
 }
 
 // Writes rule(a sample of each source) to every sample of `dst`, which may be one of them. For
 // steps whose speed matters little.
 template <class T, class Rule, class... Source>
 void transform_plane(plane<T> dst, const Rule& rule, plane<Source>... sources) {
-  parallel_bands(dst.size(), [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      for (int x = 0; x < dst.width; x++) dst[y][x] = rule(sources[y][x]...);
-    }
+  parallel_rows(dst.size(), [&](int y) {
+    for (int x = 0; x < dst.width; x++) dst[y][x] = rule(sources[y][x]...);
   });
 }
 
 // The same with rule(x, y), for steps that read other places than the one they write.
 template <class T, class Rule>
 void generate_plane(plane<T> dst, int least_pixels, const Rule& rule) {
-  parallel_bands(dst.size(), least_pixels, [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      for (int x = 0; x < dst.width; x++) dst[y][x] = rule(x, y);
-    }
+  parallel_rows(dst.size(), least_pixels, [&](int y) {
+    for (int x = 0; x < dst.width; x++) dst[y][x] = rule(x, y);
   });
 }
 
@@ -114,17 +119,15 @@ void copy_window(plane<From> src, ruk_point corner, plane<To> dst, End inward = 
     if (index < 0) return inward(-1 - index, length);
     return index < length ? index : length - 1 - inward(index - length, length);
   };
-  parallel_bands(dst.size(), [=](int first, int last) {
-    for (int y = first; y < last; y++) {
-      const From* const from = src[place(corner.y + y, src.height)];
-      To* const to = dst[y];
-      const auto fill = [&](int x, int end) {
-        for (; x < end; x++) to[x] = converted_sample<To>(from[place(corner.x + x, src.width)]);
-      };
-      fill(0, left);
-      if (left < right) convert_samples(from + corner.x + left, to + left, right - left);
-      fill(right, dst.width);
-    }
+  parallel_rows(dst.size(), [=](int y) {
+    const From* const from = src[place(corner.y + y, src.height)];
+    To* const to = dst[y];
+    const auto fill = [&](int x, int end) {
+      for (; x < end; x++) to[x] = converted_sample<To>(from[place(corner.x + x, src.width)]);
+    };
+    fill(0, left);
+    if (left < right) convert_samples(from + corner.x + left, to + left, right - left);
+    fill(right, dst.width);
   });
 }
 
