@@ -80,7 +80,7 @@ struct work_planes {
 // The sum of detail * weight over the frames.
 ruk_status blend_strip(const burst_pyramids& burst, ruk_rect strip,
                        const qz_lx_luma_weights& tables, const work_planes& work) {
-  const ruk_size size = {strip.width, strip.height};
+  const ruk_size size = size_of(strip);
   const plane<float> sum = work.floats[0], a = work.floats[1], b = work.floats[2];
   weigh(burst, strip, tables, work.weights);
   fill_plane(sum, 0);

@@ -54,7 +54,7 @@ struct tile_border {
 template <class From, class To>
 plane<To> copy_tile(const char* function, plane<From> image, ruk_rect tile, tile_border border,
                     plane<To> scratch) {
-  const ruk_size size = border.around({tile.width, tile.height});
+  const ruk_size size = border.around(size_of(tile));
   const plane<To> window = scratch.region(0, 0, size.width, size.height);
   const ruk_point corner = {tile.x - border.width, tile.y - border.width};
   if (border.type == ruk_border_repl) {
