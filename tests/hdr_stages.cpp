@@ -1222,8 +1222,7 @@ TEST(hdr_stages, a_cream_wall_does_not_turn_lemon) {
 // A host's curve may end far below what its frames hold.
 TEST(hdr_stages, a_low_white_has_no_shoulder) {
   dice roll;
-  const test_frame noise = planar(roll, {64, 64}), black = planar(roll, {64, 64});
-  for (int c = 0; c < 3; c++) fill_plane(planes_of(black)[c], uint8_t(c == 0 ? 0 : 128));
+  const test_frame noise = planar(roll, {64, 64}), black = painted({64, 64}, 0, 128, 128);
   std::array<uint16_t, 256> lights;
   std::iota(lights.begin(), lights.end(), 0);
   EXPECT_EQ(find_shoulder(planes_of(noise), planes_of(black), 20, lights), 0);
