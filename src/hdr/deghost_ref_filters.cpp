@@ -32,10 +32,8 @@ void filter_squares(plane<const uint8_t> src, plane<uint8_t> dst, Rule rule) {
       to[x] = rule(sum);
     }
   };
-  parallel_bands(dst.size(), [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      for (int left = 0; left < dst.width; left += stretch) filter_stretch(left, y);
-    }
+  parallel_rows(dst.size(), [&](int y) {
+    for (int left = 0; left < dst.width; left += stretch) filter_stretch(left, y);
   });
 }
 
@@ -106,33 +104,29 @@ void dilate_mask(plane<const uint8_t> src, plane<uint8_t> dst) {
 void downscale_8u_p1(plane<const uint8_t> src, plane<uint8_t> dst) {
   const plane<const uint8_t> blocks =
       src.region(src.width % 2, src.height % 2, 2 * dst.width, 2 * dst.height);
-  parallel_bands(dst.size(), [=](int first, int last) {
-    for (int y = first; y < last; y++) {
-      const uint8_t *const upper = blocks[2 * y], *const lower = blocks[2 * y + 1];
-      const auto column = [=](int x) { return upper[x] + lower[x]; };
-      uint8_t* const to = dst[y];
-      for (int x = 0, width = dst.width; x < width; x++) {
-        to[x] = qz_lx_round_shift(column(2 * x) + column(2 * x + 1), 2);
-      }
+  parallel_rows(dst.size(), [=](int y) {
+    const uint8_t *const upper = blocks[2 * y], *const lower = blocks[2 * y + 1];
+    const auto column = [=](int x) { return upper[x] + lower[x]; };
+    uint8_t* const to = dst[y];
+    for (int x = 0, width = dst.width; x < width; x++) {
+      to[x] = qz_lx_round_shift(column(2 * x) + column(2 * x + 1), 2);
     }
   });
 }
 
 void upscale_8u_p1(plane<const uint8_t> src, plane<uint8_t> dst) {
   const auto doubled_row = [=](int y) { return src[std::min(y / 2, src.height - 1)]; };
-  parallel_bands(dst.size(), [=](int first, int last) {
-    for (int y = first; y < last; y++) {
-      const uint8_t *const upper = doubled_row(y), *const lower = doubled_row(y + 1);
-      const auto mean = [=](int left, int right) {
-        return qz_lx_round_shift(upper[left] + upper[right] + lower[left] + lower[right], 2);
-      };
-      uint8_t* const to = dst[y];
-      const int edge = src.width - 1;
-      for (int x = 0; x < edge; x++) {
-        to[2 * x] = mean(x, x);
-        to[2 * x + 1] = mean(x, x + 1);
-      }
-      std::fill(to + 2 * edge, to + dst.width, mean(edge, edge));
+  parallel_rows(dst.size(), [=](int y) {
+    const uint8_t *const upper = doubled_row(y), *const lower = doubled_row(y + 1);
+    const auto mean = [=](int left, int right) {
+      return qz_lx_round_shift(upper[left] + upper[right] + lower[left] + lower[right], 2);
+    };
+    uint8_t* const to = dst[y];
+    const int edge = src.width - 1;
+    for (int x = 0; x < edge; x++) {
+      to[2 * x] = mean(x, x);
+      to[2 * x + 1] = mean(x, x + 1);
     }
+    std::fill(to + 2 * edge, to + dst.width, mean(edge, edge));
   });
 }

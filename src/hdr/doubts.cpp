@@ -22,16 +22,14 @@ void mark_as_moved(const ghost_maps<uint8_t>& raw, int x, int y) {
 // What is in doubt has moved if the dark frame usually shows another colour there.
 void ask_usual_colours(const frame_pair& frames, const usual_colours& usual,
                        const ghost_maps<uint8_t>& raw) {
-  parallel_bands(raw.reliability.size(), heavy_work, [&](int first, int last) {
-    for (int y = first; y < last; y++) {
-      uint8_t* const row = raw.reliability[y];
-      uint8_t* const end = row + raw.reliability.width;
-      for (uint8_t* at = row; (at = static_cast<uint8_t*>(std::memchr(at, in_doubt, end - at)));) {
-        *at = 0;
-        const int x = int(at - row);
-        // Less takes lamps and windows for motion.
-        if (usual.is_unusual(frames, x, y, {20, 2})) mark_as_moved(raw, x, y);
-      }
+  parallel_rows(raw.reliability.size(), heavy_work, [&](int y) {
+    uint8_t* const row = raw.reliability[y];
+    uint8_t* const end = row + raw.reliability.width;
+    for (uint8_t* at = row; (at = static_cast<uint8_t*>(std::memchr(at, in_doubt, end - at)));) {
+      *at = 0;
+      const int x = int(at - row);
+      // Less takes lamps and windows for motion.
+      if (usual.is_unusual(frames, x, y, {20, 2})) mark_as_moved(raw, x, y);
     }
   });
 }
