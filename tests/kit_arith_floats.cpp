@@ -41,8 +41,9 @@ struct example {
 };
 
 void check(dice& roll, const example& function, ruk_size roi) {
-  test_image<float> a(roll, roi.width, roi.height, 0, sizeof(float));
-  test_image<float> b(roll, roi.width, roi.height, 0, sizeof(float));
+  const int grain = roi.height == 1 ? 1 : sizeof(float);  // vectors may start anywhere
+  test_image<float> a(roll, roi.width, roi.height, 0, grain);
+  test_image<float> b(roll, roi.width, roi.height, 0, grain);
   floats expected;
   for (int i = 0; i < roi.width * roi.height; i++) {
     const float first = ordinary(roll);
@@ -345,21 +346,22 @@ TEST(kit_arith, numbers_in_a_mixture_give_what_they_give_alone) {
   at_every_level([&](ruk_cpu_column cpu) {
     const auto check_mixture = [&](auto function, const floats& numbers) {
       for (int length : {128, 7}) {  // whole blocks, and less than one
-        alignas(32) float mixture[128];
+        test_image<float> mixture(roll, length, 1);
         floats expected;
         ruk_status status = rukStsNoErr;
         for (int i = 0; i < length; i++) {
-          mixture[i] = numbers[roll.between(0, int(numbers.size()) - 1)];
-          const answer alone = answer_to(function, mixture[i]);
+          const float number = numbers[roll.between(0, int(numbers.size()) - 1)];
+          mixture.put(i, 0, number);
+          const answer alone = answer_to(function, number);
           expected.push_back(with_bits(alone.first));
           const bool counts = cpu != ruk_cpu_sse2 || !status;  // the last warning, or the first
           if (alone.second && counts) status = alone.second;
         }
         std::feclearexcept(FE_ALL_EXCEPT);
-        EXPECT_EQ(function(mixture, mixture, length), status);
+        EXPECT_EQ(function(mixture.data(), mixture.data(), length), status);
         EXPECT_FALSE(std::fetestexcept(FE_INVALID | FE_DIVBYZERO));
         for (int i = 0; i < length; i++) {
-          EXPECT_LE(distance(mixture[i], expected[i]), 4) << expected[i];
+          EXPECT_LE(distance(mixture.at(i, 0), expected[i]), 4) << expected[i];
         }
       }
     };

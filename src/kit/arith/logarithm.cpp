@@ -173,12 +173,13 @@ template <float (*by_method)(float)>
 ruk_status logarithm_row(ptrdiff_t length, element<float>* to, const element<float>* from) {
   constexpr bool reports_first = by_method == by_library;
   constexpr float nan = by_method == by_accurate_table ? from_bits(0x7FFC0000) : invalid_nan;
+  // What a zero or a negative number gives.
+  const auto refusal = [](float argument) { return argument == 0 ? -infinity : nan; };
   ruk_status status = rukStsNoErr;
   const auto take = [&](ptrdiff_t x, float argument) {
     if (argument <= 0) {
-      const bool zero = argument == 0;
-      if (!reports_first || !status) status = zero ? rukStsSingularity : rukStsDomain;
-      to[x] = zero ? -infinity : nan;
+      if (!reports_first || !status) status = argument == 0 ? rukStsSingularity : rukStsDomain;
+      to[x] = refusal(argument);
     } else {
       to[x] = logarithm<by_method>(argument);
     }
@@ -196,8 +197,7 @@ ruk_status logarithm_row(ptrdiff_t length, element<float>* to, const element<flo
     if (refused > 0) {
       // They may lie anywhere, so they are replaced without a branch. The last decides the status.
       for (ptrdiff_t i = 0; i < block; i++) {
-        const float result = arguments[i] < 0 ? nan : to[x + i];
-        to[x + i] = arguments[i] == 0 ? -infinity : result;
+        to[x + i] = arguments[i] <= 0 ? refusal(arguments[i]) : to[x + i];
       }
       ptrdiff_t last = block - 1;
       while (!(arguments[last] <= 0)) last--;
