@@ -264,11 +264,18 @@ TEST(kit_float_kernels, quotients_of_doubles_share_divisions_where_that_is_safe)
 KERNEL_TEST(kit_float_kernels, quotients_of_a_constant) {
   const float value = -1;
   dice roll;
+  const auto often_zero = [](dice& roll) { return ordinary<float>(roll) * roll.between(0, 3); };
   for (int length = 1; length < 40; length++) {
-    test_image<float> vector = vector_of<float>(roll, length, ordinary<float>);
+    test_image<float> vector = vector_of<float>(roll, length, often_zero);
     const test_image<float> divisor = vector;
-    EXPECT_EQ(ruk_div_c_rev_32f_kernel(vector.data(), &value, vector.data(), length), rukStsNoErr);
-    for (int x = 0; x < length; x++) EXPECT_FLOAT_EQ(vector.at(x, 0), value / divisor.at(x, 0));
+    const ruk_status by_zero =
+        ruk_div_c_rev_32f_kernel(vector.data(), &value, vector.data(), length);
+    bool has_zero = false;
+    for (int x = 0; x < length; x++) {
+      has_zero |= divisor.at(x, 0) == 0;
+      EXPECT_FLOAT_EQ(vector.at(x, 0), value / divisor.at(x, 0));
+    }
+    EXPECT_EQ(by_zero, has_zero ? rukStsDivByZero : rukStsNoErr);
     EXPECT_TRUE(vector.surroundings_are_untouched());
   }
 

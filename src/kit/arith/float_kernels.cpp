@@ -9,6 +9,7 @@ namespace {
 
 ruk_status divide_constant(const float* source, const float* value, float* destination,
                            int length) {
+  constexpr int block = register_lanes;
   float dividends[quotient_block];
   fill_row<float>(quotient_block, dividends, constant_at(value));
   const auto estimate = [&](floats divisor) {
@@ -16,15 +17,22 @@ ruk_status divide_constant(const float* source, const float* value, float* desti
   };
   bool by_zero = false;
   for (ptrdiff_t x = 0; x < length;) {
-    if (lane_of(destination + x, register_lanes) == 0) {
-      x += map_blocks_while<quotient_block>(is_plain_divisor, length - x, estimate, destination + x,
-                                            source + x);
-    }
-    // A 0 in one half of a block of eight leaves the other half estimated.
     const group next = next_quotients(length - x, destination + x, dividends, source + x);
-    const ptrdiff_t count = min<ptrdiff_t>(next.count, 4);
-    by_zero |= divide_row(count, destination + x, dividends, source + x);
-    x += count;
+    if (next.count < block) {
+      by_zero |= divide_row(next.count, destination + x, dividends, source + x);
+      x += next.count;
+      continue;
+    }
+    while (length - x >= block) {
+      // A 0 in one half of a block of eight leaves the other half estimated.
+      x += map_blocks_while<2 * block>(is_plain_divisor, length - x, estimate, destination + x,
+                                       source + x);
+      x += map_blocks_while<block>(is_plain_divisor, length - x, estimate, destination + x,
+                                   source + x);
+      if (length - x < block) break;
+      by_zero |= divide_mixed_block<block>(destination + x, dividends, source + x);
+      x += block;
+    }
   }
   return by_zero ? rukStsDivByZero : rukStsNoErr;
 }

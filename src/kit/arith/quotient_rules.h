@@ -86,12 +86,13 @@ Real quotient_by_zero(Real dividend) {
   return dividend > 0 ? infinity : dividend < 0 ? -infinity : nan;
 }
 
-// A block with divisors of 0, without a branch, which their mixture with others would slow. Returns
-// whether there were any.
+// A whole block with any divisors, without a branch, which zeros among others would slow. Returns
+// whether a divisor was 0.
+template <int Block = quotient_block>
 bool divide_mixed_block(element<float>* to, const element<float>* dividends,
                         const element<float>* divisors) {
   int zeros = 0;
-  for (int i = 0; i < quotient_block; i += register_lanes) {
+  for (int i = 0; i < Block; i += register_lanes) {
     const floats dividend = floats_at(dividends + i);
     const floats divisor = floats_at(divisors + i);
     const auto by_zero = divisor == 0;
