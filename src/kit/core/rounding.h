@@ -4,9 +4,6 @@
 //                                 fractions and ties     beyond an int    not a number
 //   pixel_half_even               nearest, to even       saturates        highest
 //   pixel_by_mode                 the thread's mode      saturates        highest
-//   pixel_by_mode_or_lowest       the thread's mode      lowest           lowest
-//   pixel_toward_zero_or_lowest   cut off                lowest           lowest
-//   pixel_toward_zero_unchecked   cut off                must not occur   must not occur
 //   saturate                      cut off                saturates        must not occur
 //
 //   int_by_mode                   the thread's mode      lowest           lowest
@@ -15,7 +12,7 @@
 //
 // The thread's mode is the nearest integer with ties to even, unless the caller has set another.
 // Where halves go up, a half is added before the cut: its place in the sum is part of the result.
-// Loops are not vectorised over int_toward_zero and pixel_toward_zero_or_lowest.
+// Loops are not vectorised over int_toward_zero.
 #pragma once
 
 #include <emmintrin.h>
@@ -87,21 +84,6 @@ template <class T, class Real>
 T pixel_by_mode(Real value, Real most = Real(highest<T>)) {
   value = value < most ? value : most;
   return T(max<int>(int_by_mode(value), lowest<T>));
-}
-
-template <class T, class Real>
-T pixel_by_mode_or_lowest(Real value) {
-  return saturate<T>(int_by_mode(value));
-}
-
-template <class T, class Real>
-T pixel_toward_zero_or_lowest(Real value) {
-  return saturate<T>(int_toward_zero(value));
-}
-
-template <class T>
-T pixel_toward_zero_unchecked(float value) {
-  return saturate<T>(int32_t(value));
 }
 
 // value / 2^shift to the nearest integer, ties to the even one, for any value and a shift of 1 to

@@ -143,15 +143,14 @@ constexpr bool has_thread_mode = (std::is_same_v<T, uint8_t> && cpu >= ruk_cpu_s
 template <class T, bool Fused = std::is_same_v<T, uint16_t>>
 T mean_half_away(float window, float scale) {
   const float half = std::is_signed_v<T> ? __builtin_copysignf(0.5f, window) : 0.5f;
-  return pixel_toward_zero_unchecked<T>(Fused ? multiply_add(scale, window, half)
-                                              : scale * window + half);
+  return saturate<T>(int32_t(Fused ? multiply_add(scale, window, half) : scale * window + half));
 }
 
 template <class T>
 [[gnu::noinline]] void store_means(ptrdiff_t length, element<T>* __restrict to,
                                    const float* windows, float scale, rounding rule) {
   if (has_thread_mode<T> && rule == rounding::thread_mode) {
-    for (ptrdiff_t x = 0; x < length; x++) to[x] = pixel_by_mode_or_lowest<T>(scale * windows[x]);
+    for (ptrdiff_t x = 0; x < length; x++) to[x] = saturate<T>(int_by_mode(scale * windows[x]));
     return;
   }
   for (ptrdiff_t x = 0; x < length; x++) to[x] = mean_half_away<T>(windows[x], scale);

@@ -73,7 +73,7 @@ struct divided_by_mode {
   int raised = 0;
   template <class D>
   D as(uint32_t sum) const {
-    return pixel_by_mode_or_lowest<D>(Real(int32_t(lowered(sum, raised))) * Real(1.0 / by));
+    return saturate<D>(int_by_mode(Real(int32_t(lowered(sum, raised))) * Real(1.0 / by)));
   }
 };
 struct scaled {

@@ -165,7 +165,7 @@ class float_filter {
       if (where == place::left_over) keep_scalar();
       float samples[Taps];
       for (int k = 0; k < Taps; k++) samples[k] = rows[k][x];
-      to[x] = pixel_by_mode_or_lowest<T>(sum_down<Taps, where>({samples, weights}));
+      to[x] = saturate<T>(int_by_mode(sum_down<Taps, where>({samples, weights})));
     }
   }
 

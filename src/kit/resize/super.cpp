@@ -78,7 +78,7 @@ ruk_status supersample(const ruk_resize_call& call) {
                           .norm = inverse_scale(x) * inverse_scale(y),
                           .movbe = tile.cpu == ruk_cpu_ssse3_movbe};
   reducer* const reduce = reducer_for<T>(x, y);
-  const auto round = [](float mean) { return pixel_by_mode_or_lowest<T>(mean); };
+  const auto round = [](float mean) { return saturate<T>(int_by_mode(mean)); };
   step.row[span] = 0;  // for a spare tap of the last pixel
   for (ptrdiff_t row = 0; row < tile.y.count; row++) {
     accumulate(step.row, span, src, y, tile.y.first + row);

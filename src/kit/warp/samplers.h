@@ -32,7 +32,7 @@ T cut_off(Real value) {
   if constexpr (std::is_floating_point_v<T>) {
     return T(value);
   } else {
-    return pixel_toward_zero_or_lowest<T>(value);
+    return saturate<T>(int_toward_zero(value));
   }
 }
 template <class T, class Real>
@@ -40,7 +40,7 @@ T to_nearest(Real value) {
   if constexpr (std::is_floating_point_v<T>) {
     return value;
   } else {
-    return pixel_by_mode_or_lowest<T>(value);
+    return saturate<T>(int_by_mode(value));
   }
 }
 template <class T>
