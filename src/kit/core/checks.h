@@ -35,13 +35,13 @@ ruk_status check_vectors(int len, T*... vectors) {
 }
 
 // A whole element-wise function: its checks, then map.
-template <steps asked, class Rule, class D, class... S>
+template <steps asked, ruk_traffic traffic = ruk_traffic_kept, class Rule, class D, class... S>
 ruk_status checked_map(ruk_size roi, Rule rule, rows<D> dst, rows<const S>... src) {
   if (ruk_status status = check_images<asked>(roi, dst, src...)) return status;
   if constexpr (asked == steps::rounded_down) {
-    map(roi.width, roi.height, rule, whole_step(dst), whole_step(src)...);
+    map<traffic>(roi.width, roi.height, rule, whole_step(dst), whole_step(src)...);
   } else {
-    map(roi.width, roi.height, rule, dst, src...);
+    map<traffic>(roi.width, roi.height, rule, dst, src...);
   }
   return rukStsNoErr;
 }

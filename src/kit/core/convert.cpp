@@ -15,27 +15,9 @@
 namespace LEVEL {
 namespace {
 
-template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
-void keep_value(rows<const S> src, rows<D> dst, ruk_size roi, int channels = 1) {
-  map<traffic>(ptrdiff_t(roi.width) * channels, roi.height, same_value<S, D>, dst, src);
-}
-
-template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
-ruk_status convert_any_step(const S* src, int srcStep, D* dst, int dstStep, ruk_size roi) {
-  const rows from(src, srcStep);
-  const rows to(dst, dstStep);
-  if (ruk_status status = check_images<steps::any>(roi, from, to)) return status;
-  keep_value<traffic>(from, to, roi);
-  return rukStsNoErr;
-}
-
-template <ruk_traffic traffic = ruk_traffic_kept, class S, class D>
-ruk_status convert(const S* src, int srcStep, D* dst, int dstStep, ruk_size roi, int channels = 1) {
-  const rows from(src, srcStep);
-  const rows to(dst, dstStep);
-  if (ruk_status status = check_images<steps::positive>(roi, from, to)) return status;
-  keep_value<traffic>(from, to, roi, channels);
-  return rukStsNoErr;
+template <steps asked, ruk_traffic traffic = ruk_traffic_kept, class S, class D>
+ruk_status convert(const S* src, int srcStep, D* dst, int dstStep, ruk_size roi) {
+  return checked_map<asked, traffic>(roi, same_value<S, D>, rows(dst, dstStep), rows(src, srcStep));
 }
 
 template <class S>
@@ -43,13 +25,10 @@ ruk_status scale_to_8u(const S* src, int srcStep, uint8_t* dst, int dstStep, ruk
                        ruk_hint hint) {
   const rows from(src, srcStep);
   const rows to(dst, dstStep);
-  if (ruk_status status = check_images<steps::positive>(roi, from, to)) return status;
   if (hint == ruk_hint_accurate) {
-    map(roi.width, roi.height, to_8u_nearest<S>, to, from);
-  } else {
-    map<ruk_traffic_scale_to_8u>(roi.width, roi.height, to_8u_fast<S>, to, from);
+    return checked_map<steps::positive>(roi, to_8u_nearest<S>, to, from);
   }
-  return rukStsNoErr;
+  return checked_map<steps::positive, ruk_traffic_scale_to_8u>(roi, to_8u_fast<S>, to, from);
 }
 
 template <class D>
@@ -63,7 +42,7 @@ ruk_status narrow(const int32_t* src, int srcStep, D* dst, int dstStep, ruk_size
   // To 16s, ties to even, no value is divided by more than 2^31.
   if (std::is_signed_v<D> && mode == ruk_round_nearest_even && scale > 31) scale = 31;
   if (scale == 0) {
-    keep_value(from, to, roi);
+    map(roi.width, roi.height, same_value<int32_t, D>, to, from);
   } else if (scale < 0) {
     const auto multiply = [=](int32_t x) { return saturate<D>(x * (int64_t(1) << -scale)); };
     map(roi.width, roi.height, multiply, to, from);
@@ -281,7 +260,7 @@ ruk_status ruk_vector_slope_32f(float* dst, int len, float offset, float slope) 
 }
 
 ruk_status ruk_convert_32s64f(const int32_t* src, double* dst, int len) {
-  return convert_any_step(src, 0, dst, 0, {len, 1});
+  return convert<steps::any>(src, 0, dst, 0, {len, 1});
 }
 
 ruk_status ruk_convert_64f32s_sfs(const double* src, int32_t* dst, int len,
@@ -313,46 +292,50 @@ ruk_status ruk_convert_32s16u_c1_sfs(const int32_t* src, int srcStep, uint16_t* 
 
 ruk_status ruk_convert_16s32f_c1(const int16_t* src, int srcStep, float* dst, int dstStep,
                                  ruk_size roi) {
-  return convert<ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
+  return convert<steps::positive, ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
 }
 ruk_status ruk_convert_16u32f_c1(const uint16_t* src, int srcStep, float* dst, int dstStep,
                                  ruk_size roi) {
-  return convert<ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
+  return convert<steps::positive, ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
 }
 
 ruk_status ruk_convert_8u16u_c1(const uint8_t* src, int srcStep, uint16_t* dst, int dstStep,
                                 ruk_size roi) {
-  return convert<ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
+  return convert<steps::positive, ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
 }
 ruk_status ruk_convert_8u16s_c1(const uint8_t* src, int srcStep, int16_t* dst, int dstStep,
                                 ruk_size roi) {
-  return convert<ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
+  return convert<steps::positive, ruk_traffic_widen>(src, srcStep, dst, dstStep, roi);
 }
 ruk_status ruk_convert_8s16s_c1(const int8_t* src, int srcStep, int16_t* dst, int dstStep,
                                 ruk_size roi) {
-  return convert_any_step(src, srcStep, dst, dstStep, roi);
+  return convert<steps::any>(src, srcStep, dst, dstStep, roi);
 }
 ruk_status ruk_convert_16s32s_c1(const int16_t* src, int srcStep, int32_t* dst, int dstStep,
                                  ruk_size roi) {
-  return convert_any_step(src, srcStep, dst, dstStep, roi);
+  return convert<steps::any>(src, srcStep, dst, dstStep, roi);
 }
 ruk_status ruk_convert_16u32s_c1(const uint16_t* src, int srcStep, int32_t* dst, int dstStep,
                                  ruk_size roi) {
-  return convert_any_step(src, srcStep, dst, dstStep, roi);
+  return convert<steps::any>(src, srcStep, dst, dstStep, roi);
 }
 
 ruk_status ruk_convert_16u8u_c1(const uint16_t* src, int srcStep, uint8_t* dst, int dstStep,
                                 ruk_size roi) {
-  return convert(src, srcStep, dst, dstStep, roi);
+  return convert<steps::positive>(src, srcStep, dst, dstStep, roi);
 }
 ruk_status ruk_convert_16s8u_c1(const int16_t* src, int srcStep, uint8_t* dst, int dstStep,
                                 ruk_size roi) {
-  return convert(src, srcStep, dst, dstStep, roi);
+  return convert<steps::positive>(src, srcStep, dst, dstStep, roi);
 }
 ruk_status ruk_convert_16u8u_c3(const uint16_t* src, int srcStep, uint8_t* dst, int dstStep,
                                 ruk_size roi) {
   if (cpu == ruk_cpu_avx2 && roi.width <= 0) return rukStsSizeErr;
-  return convert(src, srcStep, dst, dstStep, roi, 3);
+  const rows from(src, srcStep);
+  const rows to(dst, dstStep);
+  if (ruk_status status = check_images<steps::positive>(roi, from, to)) return status;
+  map(ptrdiff_t(roi.width) * 3, roi.height, same_value<uint16_t, uint8_t>, to, from);
+  return rukStsNoErr;
 }
 
 ruk_status ruk_scale_16u8u_c1(const uint16_t* src, int srcStep, uint8_t* dst, int dstStep,

@@ -17,9 +17,7 @@ ruk_status copy(rows<const T> src, rows<T> dst, ruk_size roi) {
 
 template <ruk_traffic traffic, class T>
 ruk_status fill(T value, rows<T> dst, ruk_size roi) {
-  if (ruk_status status = check_images<steps::any>(roi, dst)) return status;
-  map<traffic>(roi.width, roi.height, [=] { return value; }, dst);
-  return rukStsNoErr;
+  return checked_map<steps::any, traffic>(roi, [=] { return value; }, dst);
 }
 
 // In registers of 32 bytes the compiler would take twice as many shuffles for as many pixels.
@@ -31,10 +29,8 @@ pack(const T* const planes[3], int srcStep, T* dst, int dstStep, ruk_size roi) {
   const rows green(planes[1], srcStep);
   const rows blue(planes[2], srcStep);
   const rows packed(reinterpret_cast<pixel<T, 3>*>(dst), dstStep);
-  if (ruk_status status = check_images<steps::any>(roi, red, green, blue, packed)) return status;
   const auto join = [](T r, T g, T b) { return pixel<T, 3>{{r, g, b}}; };
-  map<traffic>(roi.width, roi.height, join, packed, red, green, blue);
-  return rukStsNoErr;
+  return checked_map<steps::any, traffic>(roi, join, packed, red, green, blue);
 }
 
 template <class T>
