@@ -102,7 +102,7 @@ void plain_row(ptrdiff_t length, element<T>* to, const element<T>* left, const e
     const int shift = min(scale, bits<Wide> - 1);
     store([=](Wide exact) { return round_half_even(exact, shift); });
   } else if (scale == 0 && bits<T> != 16) {  // rows of 16 bits come here only if they are short
-    store([](Wide exact) { return exact; });
+    store(itself);
   } else {
     // Saturated before the shift as well, a result stays within twice its width.
     using Shifted = std::conditional_t<std::is_signed_v<T>, Wide, uint32_t>;

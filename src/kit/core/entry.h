@@ -50,16 +50,13 @@ struct ruk_entry<Result(Arguments...)> {
 };
 
 // clang-format off
-#define KIT_AT_EACH_LEVEL(...)    \
-  namespace sse2 { __VA_ARGS__ }  \
-  namespace sse3 { __VA_ARGS__ }  \
-  namespace ssse3 { __VA_ARGS__ } \
-  namespace sse41 { __VA_ARGS__ } \
-  namespace avx { __VA_ARGS__ }   \
-  namespace avx2 { __VA_ARGS__ }
-
 #define KIT_FUNCTION(Result, name, ...)                      \
-  KIT_AT_EACH_LEVEL(Result name(__VA_ARGS__);)               \
+  namespace sse2 { Result name(__VA_ARGS__); }               \
+  namespace sse3 { Result name(__VA_ARGS__); }               \
+  namespace ssse3 { Result name(__VA_ARGS__); }              \
+  namespace sse41 { Result name(__VA_ARGS__); }              \
+  namespace avx { Result name(__VA_ARGS__); }                \
+  namespace avx2 { Result name(__VA_ARGS__); }               \
   inline constexpr ruk_entry<Result(__VA_ARGS__)> name = {{  \
       sse2::name, sse3::name, ssse3::name, ssse3::name, sse41::name, avx::name, avx2::name}}
 // clang-format on

@@ -93,7 +93,3 @@ bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t r
   }
   return true;
 }
-
-bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t row) {
-  return ruk_streams(traffic, cpu, moved, row, ruk_cache_sizes_here());
-}

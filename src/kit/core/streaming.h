@@ -27,5 +27,4 @@ enum ruk_traffic : int32_t {
 // Whether a call that reads and writes `moved` bytes, in rows of `row` bytes at its destination,
 // writes past the caches. No result depends on it, unless source and destination overlap.
 bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t row,
-                 const ruk_cache_sizes& caches);
-bool ruk_streams(ruk_traffic traffic, ruk_cpu_column cpu, size_t moved, size_t row);
+                 const ruk_cache_sizes& caches = ruk_cache_sizes_here());

@@ -15,14 +15,12 @@ using filter_64f = convolution<double, double>;
 using window_64f = window<double, double>;
 using sums_64f = tap_sums<double>;
 
-constexpr auto as_it_is = [](double sum) { return sum; };
-
 void convolve_plainly(const filter_64f& filter, output_range outputs) {
   const auto add = [](sums_64f& sums, const window_64f& window) {
     sums.start_from_zero();
     add_window(sums, window);
   };
-  convolve<double>(filter, outputs, add, as_it_is);
+  convolve<double>(filter, outputs, add, itself);
 }
 
 // Levels ssse3 and sse41 add the taps at even and at odd places apart, in the lanes of a vector.
@@ -84,7 +82,7 @@ void convolve_3x3(const filter_64f& filter, output_range outputs) {
     }
     outer.add(row);
   };
-  convolve<double>(filter, outputs, add, as_it_is);
+  convolve<double>(filter, outputs, add, itself);
 }
 
 void convolve_in_two_lanes(filter_64f filter, uint8_t* buffer) {
@@ -167,7 +165,7 @@ void convolve_in_groups(const filter_64f& filter, output_range outputs,
     add_groups(sums, window, split.main, orders);
     add_groups(sums, window, split.left_over, orders);
   };
-  convolve<double>(filter, outputs, add, as_it_is);
+  convolve<double>(filter, outputs, add, itself);
 }
 
 void convolve_row(const filter_64f& filter, ptrdiff_t y) {

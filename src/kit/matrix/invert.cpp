@@ -1,9 +1,10 @@
 // The inverse of a square matrix: by cofactors, by pivots down to cofactors, or by eliminations.
 #include <cstring>
-#include <limits>
 
+#include "kit/arith/float_bits.h"
 #include "kit/arith/float_register.h"
 #include "kit/core/level.h"
+#include "kit/core/rounding.h"
 #include "kit/matrix/dot.h"
 #include "kit/matrix/matrix.h"
 
@@ -12,7 +13,6 @@ namespace {
 
 // Determinants and pivots below this count as zero.
 float singularity_threshold(int order) {
-  constexpr float smallest_normal = std::numeric_limits<float>::min();
   return float(2.0 * order * order * order) * smallest_normal;
 }
 
@@ -135,7 +135,6 @@ struct elimination {
   // Eliminates the first column. The rows lie `width` elements apart.
   [[gnu::noinline]] void step(element<Real>* top, ptrdiff_t width, int rows, int columns) {
     // As a pivot, infinity is exchanged for no other, and takes nothing off the rows.
-    constexpr float infinity = std::numeric_limits<float>::infinity();
     Real largest = has_stopped ? infinity : magnitude(top[0]);
     Real best = Real{};
     for (int i = 1; i < rows; i++) {
@@ -158,9 +157,8 @@ struct elimination {
     sign = best == 0 ? sign : -sign;
     pivots *= top[0];
     has_stopped |= largest < threshold;
-    Real pivot = has_stopped ? infinity : top[0];
-    asm("" : "+x"(pivot));  // or the compiler chooses after the division, which may be by 0
-    const Real reciprocal = 1 / pivot;
+    // Hidden, or the compiler chooses after the division, which may be by 0.
+    const Real reciprocal = 1 / hidden<Real>(has_stopped ? infinity : top[0]);
     for (int i = 1; i < rows; i++) {
       element<Real>* const row = top + i * width;
       const Real factor = -(row[0] * reciprocal);

@@ -2,6 +2,7 @@
 // tap by tap, and on most levels works out the interior of the image in another precision.
 #pragma once
 
+#include "kit/arith/float_bits.h"
 #include "kit/warp/cubic.h"
 #include "kit/warp/walk.h"
 
@@ -84,7 +85,6 @@ four_weights<double> border_weights(Real fraction) {
 // The border's form knows no floats that are smaller than normal.
 template <class T>
 T without_subnormals(double value) {
-  constexpr double smallest_normal = 0x1p-126;
   if (std::is_same_v<T, float> && __builtin_fabs(value) < smallest_normal) return 0;
   return half_up<T>(value);
 }
