@@ -1,7 +1,6 @@
 // The record that holds the levels of a histogram: its size, its making and its reading.
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <optional>
 
 #include "kit/stat/histogram.h"
@@ -9,7 +8,6 @@
 namespace {
 
 static_assert(sizeof(ruk_histogram_spec) == 64);
-constexpr size_t level_size = 4;
 
 // One counter for each value of a pixel; nothing for a type that has no histograms.
 std::optional<int> counters_of(ruk_data_type type) {
@@ -28,17 +26,9 @@ std::optional<int> counters_of(ruk_data_type type) {
 
 bool is_channel_count(int count) { return count == 1 || count == 3 || count == 4; }
 
-template <class Level>
-void put(void* levels, int k, Level level) {
-  std::memcpy(static_cast<char*>(levels) + k * level_size, &level, level_size);
-}
-
-template <class Level>
-Level get(const void* levels, int k) {
-  Level level;
-  std::memcpy(&level, static_cast<const char*>(levels) + k * level_size, level_size);
-  return level;
-}
+// Levels may lie at any address, which `auto` would forget.
+typedef int32_t integer_level __attribute__((aligned(1), may_alias));
+typedef float real_level __attribute__((aligned(1), may_alias));
 
 // Towards zero and saturated; what is not a number is the lowest.
 int32_t truncated(double level) {
@@ -46,22 +36,22 @@ int32_t truncated(double level) {
 }
 
 // Returns the distance of the levels before they are truncated.
-double spread_integers(void* levels, int count, double lower, double upper) {
+double spread_integers(integer_level* levels, int count, double lower, double upper) {
   const bool fused = ruk_dispatch_index == ruk_cpu_avx2;
   const double step = (upper - lower) / (count - 1);
-  put(levels, 0, truncated(lower));
+  levels[0] = truncated(lower);
   for (int k = 1; k < count - 1; k++) {
-    put(levels, k, truncated(fused ? std::fma(k, step, lower) : k * step + lower));
+    levels[k] = truncated(fused ? std::fma(k, step, lower) : k * step + lower);
   }
-  put(levels, count - 1, truncated(upper));
+  levels[count - 1] = truncated(upper);
   return step;
 }
 
-void spread_floats(void* levels, int count, float lower, float upper) {
+void spread_floats(real_level* levels, int count, float lower, float upper) {
   const float step = (upper - lower) / float(count - 1);
-  put(levels, 0, lower);
-  for (int k = 1; k < count - 1; k++) put(levels, k, float(k * double(step) + lower));
-  put(levels, count - 1, upper);
+  levels[0] = lower;
+  for (int k = 1; k < count - 1; k++) levels[k] = k * double(step) + lower;
+  levels[count - 1] = upper;
 }
 
 }  // namespace
@@ -75,7 +65,7 @@ ruk_status ruk_histogram_get_buffer_size(ruk_data_type dataType, ruk_size roi,
   size_t size = sizeof(ruk_histogram_spec);
   for (int c = 0; c < numChannels; c++) {
     if (nLevels[c] < 2) return rukStsHistoNofLevelsErr;
-    size += nLevels[c] * level_size;
+    size += nLevels[c] * sizeof(integer_level);
   }
   if (size > INT32_MAX) return rukStsSizeErr;
 
@@ -101,16 +91,17 @@ ruk_status ruk_histogram_uniform_init(ruk_data_type dataType, const float* lower
   spec->numChannels = numChannels;
   spec->uniform = 1;
   ruk_status status = rukStsNoErr;
-  char* levels = reinterpret_cast<char*>(spec + 1);
+  integer_level* levels = reinterpret_cast<integer_level*>(spec + 1);
   for (int c = 0; c < numChannels; c++) {
     spec->nLevels[c] = nLevels[c];
     spec->levels[c] = levels;
     if (dataType == ruk_32f) {
-      spread_floats(levels, nLevels[c], lowerLevel[c], upperLevel[c]);
+      spread_floats(reinterpret_cast<real_level*>(levels), nLevels[c], lowerLevel[c],
+                    upperLevel[c]);
     } else if (spread_integers(levels, nLevels[c], lowerLevel[c], upperLevel[c]) < 1) {
       status = rukStsSizeWrn;
     }
-    levels += nLevels[c] * level_size;
+    levels += nLevels[c];
   }
   spec->tag = ruk_histogram_tag;
   return status;
@@ -120,9 +111,10 @@ ruk_status ruk_histogram_get_levels(const ruk_histogram_spec* spec, float* const
   if (!spec || !levels) return rukStsNullPtrErr;
   if (spec->tag != ruk_histogram_tag) return rukStsBadArgErr;
   for (int c = 0; c < spec->numChannels; c++) {
-    const void* const from = spec->levels[c];
+    const integer_level* const integers = static_cast<integer_level*>(spec->levels[c]);
+    const real_level* const reals = static_cast<real_level*>(spec->levels[c]);
     for (int k = 0; k < spec->nLevels[c]; k++) {
-      levels[c][k] = spec->dataType == ruk_32f ? get<float>(from, k) : float(get<int32_t>(from, k));
+      levels[c][k] = spec->dataType == ruk_32f ? reals[k] : integers[k];
     }
   }
   return rukStsNoErr;
