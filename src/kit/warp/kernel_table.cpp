@@ -21,75 +21,74 @@ constexpr bool packs_channels(ruk_interpolation interpolation) {
   return !is_baseline && !std::is_same_v<T, double> && interpolation != ruk_interp_catmull_rom;
 }
 
-// Calls use<T, Rows>(interpolation, layout) for a slot of a table that has `Count` interpolations.
-template <int Slot, int Count, class Use>
-void with_form(Use use) {
-  constexpr int type = Slot / Count / 6;
-  constexpr ruk_interpolation interpolation =
-      Slot == linear_half_up ? ruk_interp_linear_half_up : interpolations[Slot % Count];
-  constexpr layout pixels = layouts[Slot / Count % 6];
-  if constexpr (Slot < 3) {  // those of 8u_c1, but for Catmull-Rom
-    use.template operator()<uint8_t, rows>(interpolation, pixels);
-  } else {
-    using T = std::tuple_element_t<type, std::tuple<uint8_t, float, uint16_t, double>>;
-    if constexpr (pixels.stride > 1 && packs_channels<T>(interpolation)) {
-      use.template operator()<packed<T, pixels>, rows>(interpolation, pixels);
-    } else {
-      use.template operator()<T, channel_rows>(interpolation, pixels);
-    }
-  }
-}
-
-// The images as all kernels are given them.
-struct warp_images {
+// What all kernels are given.
+struct kernel_call {
   const void* src;
   int src_step;
   void* dst;
   int dst_step;
   span ys;
   const span* spans;
+  const double (*coeffs)[3];
   ruk_point last;  // of the source
+  clip_rule clip = {};
 };
 
 // Not inlined into every slot.
-template <class T, template <class> class Rows>
-[[gnu::noinline]] void run_kernel(kernel<T, Rows> run, ruk_interpolation interpolation,
-                                  layout pixels, const warp_images& images,
-                                  const double coeffs[][3], int row_count, const clip_rule& clip) {
-  const transform to_source = transform_of(coeffs, row_count);
-  run(interpolation, {{images.src, images.src_step}, pixels, images.last, clip},
-      {{images.dst, images.dst_step}, images.ys, images.spans}, to_source);
+template <bool IsAffine, class T, template <class> class Rows>
+[[gnu::noinline]] void run_kernel(ruk_interpolation interpolation, layout pixels,
+                                  const kernel_call& call) {
+  const source<T, Rows> src = {{call.src, call.src_step}, pixels, call.last, call.clip};
+  const destination<T, Rows> dst = {{call.dst, call.dst_step}, call.ys, call.spans};
+  if constexpr (IsAffine) {
+    affine_kernel(interpolation, src, dst, transform_of(call.coeffs, 2));
+  } else {
+    perspective_kernel(interpolation, src, dst, transform_of(call.coeffs, 3));
+  }
+}
+
+// Runs the kernel of a slot in a table that has `Count` interpolations.
+template <bool IsAffine, int Slot, int Count>
+void run_slot(const kernel_call& call) {
+  constexpr int type = Slot / Count / 6;
+  constexpr ruk_interpolation interpolation =
+      Slot == linear_half_up ? ruk_interp_linear_half_up : interpolations[Slot % Count];
+  constexpr layout pixels = layouts[Slot / Count % 6];
+  if constexpr (Slot < 3) {  // those of 8u_c1, but for Catmull-Rom
+    run_kernel<IsAffine, uint8_t, rows>(interpolation, pixels, call);
+  } else {
+    using T = std::tuple_element_t<type, std::tuple<uint8_t, float, uint16_t, double>>;
+    if constexpr (pixels.stride > 1 && packs_channels<T>(interpolation)) {
+      run_kernel<IsAffine, packed<T, pixels>, rows>(interpolation, pixels, call);
+    } else {
+      run_kernel<IsAffine, T, channel_rows>(interpolation, pixels, call);
+    }
+  }
 }
 
 template <int Slot>
 void affine_slot(const void* src, void* dst, int srcStep, int dstStep, int yFirst, int yLast,
                  const ruk_warp_row_span* rowSpans, const double coeffs[2][3], int xMax, int yMax,
                  void*) {
-  const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, rowSpans, {xMax, yMax}};
-  with_form<Slot, 4>([&]<class T, template <class> class Rows>(auto... form) {
-    run_kernel<T, Rows>(affine_kernel, form..., images, coeffs, 2, {});
-  });
+  run_slot<true, Slot, 4>(
+      {src, srcStep, dst, dstStep, {yFirst, yLast}, rowSpans, coeffs, {xMax, yMax}});
 }
 
 template <int Slot>
 void plain_slot(const void* src, void* dst, int srcStep, int dstStep, int yFirst, int yLast,
                 const ruk_warp_row_span* spans, const double coeffs[3][3], void*, int lastX,
                 int lastY) {
-  const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, spans, {lastX, lastY}};
-  with_form<Slot, 4>([&]<class T, template <class> class Rows>(auto... form) {
-    run_kernel<T, Rows>(perspective_kernel, form..., images, coeffs, 3, {});
-  });
+  run_slot<false, Slot, 4>(
+      {src, srcStep, dst, dstStep, {yFirst, yLast}, spans, coeffs, {lastX, lastY}});
 }
 
 template <int Slot>
 void clipped_slot(const void* src, void* dst, int srcStep, int dstStep, int yFirst, int yLast,
                   const ruk_warp_row_span* spans, const double coeffs[3][3], void*, int roiX0,
                   int roiY0, int roiX1, int roiY1, int lastX, int lastY) {
-  const warp_images images = {src, srcStep, dst, dstStep, {yFirst, yLast}, spans, {lastX, lastY}};
   const box roi = {double(roiX0), double(roiY0), double(roiX1), double(roiY1)};
-  with_form<Slot, 3>([&]<class T, template <class> class Rows>(auto... form) {
-    run_kernel<T, Rows>(perspective_kernel, form..., images, coeffs, 3, {true, roi});
-  });
+  run_slot<false, Slot, 3>(
+      {src, srcStep, dst, dstStep, {yFirst, yLast}, spans, coeffs, {lastX, lastY}, {true, roi}});
 }
 
 template <class Slots>

@@ -19,10 +19,6 @@ constexpr bool is_linear(ruk_interpolation interpolation) {
   return interpolation == ruk_interp_linear || interpolation == ruk_interp_linear_half_up;
 }
 
-template <class T, template <class> class Rows = rows>
-using kernel = void (*)(ruk_interpolation interpolation, source<T, Rows> src,
-                        const destination<T, Rows>& dst, const transform& to_source);
-
 // Whether it is a kernel for bytes in one channel. These have rules of their own.
 template <class T, template <class> class Rows>
 constexpr bool is_8u_c1 = std::is_same_v<Rows<T>, rows<uint8_t>>;

@@ -77,6 +77,41 @@ struct warp_plan {
   bool smooths_edges = false;
 };
 
+// Has a kernel make the pixels of the spans, one for each of the rows `ys`.
+void fill_spans(const warp_call& call, motion kind, const warp_plan& plan, span ys,
+                const span* spans) {
+  // Kernels are given the destination from the first of the rows on. The caller's array of planes
+  // stays as it is, for another call may be using it.
+  const auto from_first_row = [&](void* plane) -> void* {
+    return static_cast<char*>(plane) + ptrdiff_t(ys.first) * call.dst_step;
+  };
+  const image_form& form = call.form;
+  void* moved[4];
+  for (int i = 0; i < form.planes(); i++) {
+    moved[i] = from_first_row(static_cast<void**>(call.dst)[i]);
+  }
+  void* const dst = form.planes() > 0 ? moved : from_first_row(call.dst);
+
+  const ruk_interpolation interpolation = call.interpolation();
+  const int method = interpolation == ruk_interp_linear_half_up ? 3 : interpolation / 2;
+  const auto run = [&](auto* slots, int methods, auto... others) {
+    const int slot = method + methods * (form.layout_code + 6 * form.type);
+    slots[slot](call.src, dst, call.src_step, call.dst_step, ys.first, ys.last, spans,
+                plan.to_source.c, others...);
+  };
+  const int last_x = call.src_size.width - 1;
+  const int last_y = call.src_size.height - 1;
+  if (kind == motion::affine) {
+    run(form.kernels.affine, 4, last_x, last_y, nullptr);
+  } else if (!plan.tests_positions) {
+    run(form.kernels.perspective, 4, nullptr, last_x, last_y);
+  } else {
+    const auto [left, top, right, bottom] = call.src_box();
+    run(form.kernels.perspective_clip, 3, nullptr, int(left), int(top), int(right), int(bottom),
+        last_x, last_y);
+  }
+}
+
 ruk_status draw(const warp_call& call, motion kind, const warp_plan& plan) {
   const outline covered = {clip(plan.shape, call.dst_box()), plan.direction, call.dst_box()};
   const span ys = rows_of(covered);
@@ -84,13 +119,10 @@ ruk_status draw(const warp_call& call, motion kind, const warp_plan& plan) {
   const scratch<span> spans(length(ys));
   if (!spans.get()) return rukStsMemAllocErr;
   scan(covered, ys, spans.get());
-
-  const ruk_point last = {call.src_size.width - 1, call.src_size.height - 1};
-  const box window = call.src_box();
-  call.form.draw(kind, call.interpolation(),
-                 {call.src, call.src_step, last, call.dst, call.dst_step, ys, spans.get(),
-                  plan.to_source, plan.tests_positions ? &window : nullptr});
-  if (plan.smooths_edges) call.form.smooth_edges(call.dst, call.dst_step, covered);
+  fill_spans(call, kind, plan, ys, spans.get());
+  if (plan.smooths_edges) {
+    call.form.smooth_edges(call.dst, call.dst_step, call.form.pixels(), covered);
+  }
   return rukStsNoErr;
 }
 
