@@ -31,9 +31,11 @@ constexpr T lowest = std::numeric_limits<T>::min();
 template <class T>
 constexpr T highest = std::numeric_limits<T>::max();
 
-// A number, or a register of them, of which the compiler knows nothing. It applies such a limit
-// with one instruction, where it is taken outside the loop; for a constant it compares and blends.
-// It does not divide by such a number, nor take its root, before the source has chosen to.
+// The same number, or register of them, but the compiler cannot tell which it is.
+//
+// A limit is hidden outside the loop: the compiler then applies it with one instruction, where it
+// would compare with a constant and blend. What a choice gives is hidden before it is divided by or
+// its root is taken: the compiler might else do that first, perhaps with a 0, and choose then.
 template <class Real>
 Real hidden(Real number) {
   asm("" : "+x"(number));

@@ -1,5 +1,6 @@
-// Supersampling. Each destination row is made in three steps on one row of floats: the weighted
-// source rows are added up, the sums are reduced across in place, and the results are rounded.
+// Supersampling. Unless the image is halved, each destination row is made in three steps on one row
+// of floats: the weighted source rows are added up, the sums are reduced across in place, and the
+// results are rounded.
 #include <cstring>
 #include <type_traits>
 
@@ -32,7 +33,7 @@ void accumulate(float* sums, ptrdiff_t width, rows<const T> src, const ruk_resiz
 bool is_halved(const ruk_resize_axis& axis) { return axis.srcReduced == 2 && axis.dstReduced == 1; }
 
 // Makes each pixel the mean of two by two. Two neighbours are read as one word. From level avx on,
-// ties of bytes go to even, whatever the thread's mode.
+// bytes go to the nearest, with ties to even, whatever the thread's mode.
 template <class T>
 void halve(rows<const T> src, rows<T> dst, ruk_size size) {
   using pair = std::conditional_t<sizeof(T) == 1, uint16_t, uint32_t>;
