@@ -140,7 +140,7 @@ struct halving {
   void across(int16_t* to, const uint8_t* row, ptrdiff_t width) const {
     // Words of two pixels, the first of which lies under a column. The last word may end a pixel
     // behind the mirrored ones: the row has room for it, and it does not count.
-    const auto* const pairs = reinterpret_cast<const element<uint16_t>*>(row);
+    const element<uint16_t>* const pairs = reinterpret_cast<const element<uint16_t>*>(row);
     const int weights[] = {taps[0], taps[1], taps[2]};
     // Only a kernel whose sum is near 0 overflows. Its first columns saturate, the others wrap.
     const ptrdiff_t saturated = width < 16 ? 0 : (width - 3) / 8 * 4;
