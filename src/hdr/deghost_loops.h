@@ -10,7 +10,7 @@ template <class T>
 struct ghost_maps {
   plane<T> luma, chroma;
   // Without data where they are not used.
-  plane<T> reliability;  // 0 where the frames cannot tell, as where both are white; or `in_doubt`
+  plane<T> reliability;  // 0 where the frames cannot tell, as if both are too bright; or `in_doubt`
   plane<T> shown;        // 0 where two channels of the reference are nearly full
 };
 
