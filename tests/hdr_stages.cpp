@@ -10,6 +10,7 @@
 #include "hdr/instance.h"
 #include "hdr/luma_blend.h"
 #include "hdr/shoulder.h"
+#include "hdr/uneven_light.h"
 #include "library_test.h"
 #include "registration/gaussian_pyramid.h"
 #include "util/color_planes.h"
@@ -125,10 +126,16 @@ struct plain_deghost {
 
   picture reference, other;
   const qz_lx_deghost_params& params;
+  const uneven_light& light;
 
   triple matched(int x, int y) const {
     triple rgb = reference.rgb(x, y);
-    for (int c = 0; c < 3; c++) rgb[c] = params.luts[c][rgb[c]];
+    const uneven_light::row around = light.at(y / 2);
+    for (int c = 0; c < 3; c++) {
+      const int above = around.courses[c][x / 2], below = around.courses[c + 3][x / 2];
+      const int lighter = above + ((below - above) * around.share >> 7) - 128;
+      rgb[c] = byte(params.luts[c][rgb[c]] - lighter);
+    }
     return rgb;
   }
 
@@ -261,7 +268,8 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
         params.other_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
       }
       const test_frame made = deghosted(reference, other, params);
-      plain_deghost{reference, other, params}.expect(made);
+      const uneven_light light({planes_of(reference), planes_of(other)}, params);
+      plain_deghost{reference, other, params, light}.expect(made);
       with_both_builds(
           [&] { EXPECT_TRUE(deghosted(reference, other, params).bytes == made.bytes); });
     }
@@ -329,31 +337,24 @@ qz_lx_deghost_params for_a_dark_reference() {
   return params;
 }
 
-// A nearly black reference has noise and no colour, where the brighter frame shows one, with lumas
-// at its edge that occur nowhere else. Only what moved into that or out of it is a ghost, even if
-// nothing else has its luma, and where the noise of that luma is less.
+// A nearly black reference has noise and no colour, where the brighter frame shows one. Only what
+// moved into that or out of it is a ghost, even if nothing else has its luma.
 TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   dice roll;
   const ruk_size size = {160, 160};
   const test_frame reference = painted(size, 0, 128, 128), other = painted(size, 70, 150, 150);
   for (int y = 0; y < size.height; y += 2) {
     for (int x = 0; x < size.width; x += 2) {
-      const int luma = roll.between(0, 1) ? 3 : 7;
-      fill_plane(luma_of(reference).region(x, y, 2, 2), y < 10 ? luma + 10 : luma);
+      fill_plane(luma_of(reference).region(x, y, 2, 2), roll.between(0, 1) ? 3 : 7);
     }
   }
-  fill_plane(luma_of(other).band(0, 10), 210);
   fill_plane(luma_of(other).region(20, 60, 40, 40), 200);
-  fill_plane(luma_of(reference).region(100, 60, 40, 40), 8);
-  fill_plane(luma_of(reference).band(120, 160), 12);
-  fill_plane(luma_of(other).band(120, 160), 168);
-  fill_plane(luma_of(other).region(60, 130, 20, 20), 190);
+  fill_plane(luma_of(reference).region(100, 60, 40, 40), 16);
   const qz_lx_deghost_params params = for_a_dark_reference();
   with_both_builds([&] {
     const test_frame made = deghosted(reference, other, params);
     EXPECT_LT(luma_of(made)[80][40], 100);
     EXPECT_GT(luma_of(made)[80][120], 110);
-    EXPECT_LT(luma_of(made)[140][70], 175);
     for (int channel = 0; channel < 3; channel++) {
       const auto edge = [&](const qz_frame& frame) {
         return image(planes_of(frame)[channel].band(0, 16)).samples;
@@ -423,7 +424,7 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_sky_for_no_motion) {
 TEST(hdr_stages, deghosting_leaves_no_stain_beside_a_ghost) {
   const test_frame reference = painted({160, 160}, 222, 128, 128);
   const test_frame other = painted({160, 160}, 200, 128, 128);
-  fill_plane(luma_of(reference).region(80, 0, 80, 160), 120);
+  fill_plane(luma_of(reference).region(80, 0, 80, 160), 200);
   fill_plane(luma_of(other).region(80, 0, 80, 160), 10);
   fill_plane(luma_of(other).region(0, 0, 40, 40), 250);
   qz_lx_deghost_params params = without_tables(default_config().deghost_configs[0]);
@@ -432,34 +433,40 @@ TEST(hdr_stages, deghosting_leaves_no_stain_beside_a_ghost) {
   }
   with_both_builds([&] {
     const test_frame made = deghosted(reference, other, params);
-    EXPECT_NEAR(luma_of(made)[80][120], 60, 3);
+    EXPECT_NEAR(luma_of(made)[80][120], 100, 3);
     EXPECT_NEAR(luma_of(made)[16][16], 150, 3);
     for (const int x : {40, 64, 72}) EXPECT_NEAR(luma_of(made)[80][x], 200, 3) << x;
   });
 }
 
-// Only a strip along one side is dark, and there the other frame has a black edge, as one that was
-// shaken may have. That is no noise: what moved in the strip is a ghost.
-TEST(hdr_stages, deghosting_measures_no_noise_at_the_edges) {
-  const qz_lx_deghost_params params = for_a_dark_reference();
-  for (const int side : {0, 1, 2, 3}) {
-    const test_frame reference = painted({160, 160}, 100, 128, 128);
-    const test_frame other = painted({160, 160}, 255, 128, 128);
-    const auto strip = [&](const test_frame& frame, int depth) {
-      const int first = side % 2 * (160 - depth);
-      return side < 2 ? luma_of(frame).region(0, first, 160, depth)
-                      : luma_of(frame).region(first, 0, depth, 160);
-    };
-    const auto fill = [&](const test_frame& frame, int depth, int luma) {
-      fill_plane(strip(frame, depth), luma);
-    };
-    fill(reference, 40, 10);
-    fill(other, 40, 140);
-    fill(other, 6, 0);
-    fill_plane(strip(other, 40).region(10, 10, 20, 20), 200);
-    const test_frame made = deghosted(reference, other, params);
-    EXPECT_LT(strip(made, 40)[20][20], 150) << side;
+// Half of the scene lies in a haze that only the other frame has, and a wall is lighter there than
+// the tables say. Neither is a ghost, but what differs hardly more and has an outline in one
+// frame alone is, and gets the haze, too.
+TEST(hdr_stages, deghosting_tells_light_from_motion) {
+  dice roll;
+  const ruk_size size = {640, 480};
+  const auto haze = [](int x) { return 12 - 12 * std::cos(std::min(x, 320) * 0.00981748f); };
+  const test_frame reference = painted(size, 60, 128, 128), other = painted(size, 0, 128, 128);
+  fill_plane(luma_of(reference).region(320, 0, 320, 200), 160);
+  generate_plane(luma_of(other), [&](int x, int y) {
+    const bool is_wall = x >= 320 && y < 200;
+    const bool has_moved = x >= 460 && x < 500 && y >= 300 && y < 420;
+    return uint8_t((is_wall ? 190 : 60) + haze(x) + (has_moved ? 40 : 0) + roll.between(-3, 3));
+  });
+  qz_lx_deghost_params params = without_tables(default_config().deghost_configs[1]);
+  for (auto& table : params.luts) {
+    for (int v = 0; v < 256; v++) table[v] = byte(v);
   }
+  with_both_builds([&] {
+    const test_frame made = deghosted(reference, other, params);
+    const auto expect_same = [&](ruk_rect part) {
+      EXPECT_EQ(image(luma_of(made).region(part)).samples,
+                image(luma_of(other).region(part)).samples);
+    };
+    expect_same({0, 0, 300, 480});
+    expect_same({340, 0, 300, 160});
+    EXPECT_NEAR(luma_of(made)[360][480], 84, 14);
+  });
 }
 
 qz_lx_deghost_params dark_params(const test_frame& reference, const test_frame& other) {

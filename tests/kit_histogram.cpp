@@ -68,8 +68,11 @@ TEST(kit_histogram, keeps_the_levels_of_each_channel) {
   EXPECT_EQ(ruk_histogram_uniform_init(ruk_16s, lower, upper, counts, 3, spec), rukStsNoErr);
   EXPECT_EQ(std::string(&record[12], 4), "hist");
   std::vector<float> levels(7);
-  float* const channels[] = {&levels[0], &levels[2], &levels[5]};
+  std::vector<char> room(1 + 7 * sizeof(float));
+  float* const first = reinterpret_cast<float*>(&room[1]);  // at an odd address
+  float* const channels[] = {first, first + 2, first + 5};
   EXPECT_EQ(ruk_histogram_get_levels(spec, channels), rukStsNoErr);
+  std::memcpy(levels.data(), first, 7 * sizeof(float));
   EXPECT_EQ(levels, (std::vector<float>{0, 5, 10, 12, 14, 20, 29}));
 }
 

@@ -1,21 +1,18 @@
 // Two walks over the frames, band by band: the first maps the ghosts, the second smooths the maps
-// and mixes the reference in. For the dark frame, a sample of the blocks mends the tables of levels
-// before, and its usual colours are learned in between.
+// and mixes the reference in. Samples of the blocks tell before how the light differs, and mend the
+// tables of levels for the dark frame, whose usual colours are learned in between.
 #include "hdr/deghost.h"
 
 #include <algorithm>
-#include <array>
-#include <mutex>
-#include <numeric>
 
 #include "base/owned.h"
 #include "base/status.h"
 #include "hdr/deghost_loops.h"
 #include "hdr/doubts.h"
 #include "hdr/level_curves.h"
+#include "hdr/uneven_light.h"
 #include "hdr/usual_colours.h"
 #include "kit/core/move.h"
-#include "util/color_planes.h"
 #include "util/dumps.h"
 #include "util/owned_plane.h"
 #include "util/plane_ops.h"
@@ -45,7 +42,8 @@ bool deghost_roi_vec(ruk_size map, int band_height, const Make& make, const Body
 // How far a table may lead astray at a level: what a few levels more or less would make of it, but
 // for the 2 a level that the ramps allow for. Hardly anything else may be as bright as a sky. Then
 // a table leaps there from one thing to another, and may be wrong by all of that.
-int doubt_about(const uint8_t (&table)[256], int level, int few) {
+int doubt_about(const uint8_t (&table)[256], int level) {
+  constexpr int few = 8;  // less leaves specks, more leaves what has moved
   const int darker = std::max(level - few, 0);
   const bool is_empty = darker > 0 && table[darker] == 0;  // nothing else is that dark
   const int below = is_empty ? 0 : table[level] - table[darker];
@@ -54,95 +52,30 @@ int doubt_about(const uint8_t (&table)[256], int level, int few) {
   return level < 128 ? doubt : std::min(2 * doubt, leap);
 }
 
-// How many blocks have each difference.
-using difference_counts = std::array<int, 256>;
-
-// The difference that a fifth of the blocks exceed: hardly more will have moved.
-int usual_difference(const difference_counts& counts) {
-  const int blocks = std::accumulate(counts.begin(), counts.end(), 0);
-  int difference = 0;
-  for (int above = blocks - counts[0]; above > blocks / 5;) above -= counts[++difference];
-  return difference;
-}
-
 // Where a table is steep, as for a sky at night, one level of the reference stands for many of the
-// other frame's, and its noise looks like motion. So what a few levels explain is no motion.
-//
-// Most of a luma is green. Where that is nearly black, as also beside a strong red, a few levels
-// would explain nearly anything. But most of a scene stands still, so what sets the frames apart in
-// most of these blocks is noise.
-bool measure_noise(const frame_pair& frames, qz_lx_deghost_params params, noise_levels& noise) {
-  constexpr int nearly_black = 32;
-  constexpr int few = 8;  // less leaves specks, more leaves what has moved
-  constexpr int sampled_rows = 16;
-  const int tolerated = params.luma_ramp.low;
-  params.luma_ramp = {0, 255, 128, 7};  // keeps a difference as it is
-
-  const ruk_size map = frames.reference.u.size();
-  // Near its edges the other frame may not show the scene.
-  const ruk_point edge = {map.width / 16, map.height / 16};
-  const ruk_size inside = {map.width - 2 * edge.x, map.height - 2 * edge.y};
-  difference_counts all = {}, by_green[nearly_black] = {};  // where it is nearly black
-  std::mutex counting;
-  const auto make = [&] { return plane_stack<uint8_t, 4>({2 * inside.width, 2}); };
-  const auto sample = [&](const auto& room, ruk_rect band) {
-    const int y = edge.y + band.y * inside.height / sampled_rows;
-    const ruk_rect pixels = {2 * edge.x, 2 * y, 2 * inside.width, 2};
-    const frame_pair row = {frames.reference.region(pixels), frames.other.region(pixels)};
-    const rgb_planes<uint8_t> rgb = {room[0], room[1], room[2]};
-    const ghost_maps<uint8_t> differences = {
-        room[3].region(0, 0, inside.width, 1), room[3].region(0, 1, inside.width, 1), {}, {}};
-    qz_lx_yuv420_to_rgb_sse(row.reference, rgb);
-    deghost_roi_match_row(params, {}, row, differences);
-    const std::lock_guard lock(counting);
-    for (int x = 0; x < inside.width; x++) {
-      const int green = rgb.g[0][2 * x];
-      if (green >= nearly_black) continue;
-      const int difference = differences.luma[0][x];
-      all[difference]++;
-      by_green[green][difference]++;
-    }
-  };
-  if (!deghost_roi_vec({inside.width, sampled_rows}, 1, make, sample)) return false;
-
-  for (int green = 0; green < 256; green++) {
-    noise.luma[green] = doubt_about(params.luts[1], green, few);
-  }
-  const int limit = usual_difference(all);
-  for (int green = 0; green < nearly_black; green++) {
-    // If only one thing has that green, all of its blocks may have moved. If no sample has it,
-    // those of the others speak for it.
-    const auto& counts = by_green[green] == difference_counts{} ? all : by_green[green];
-    const int difference = std::min(usual_difference(counts), limit);
-    noise.luma[green] = std::clamp<int>(difference - tolerated, 0, noise.luma[green]);
-  }
-  return true;
-}
-
-// Where the table of a channel is steep, mostly where the reference is nearly black, a few levels
-// of the reference make another colour at the other frame's exposure.
-void allow_for_lost_colours(const qz_lx_deghost_params& params, noise_levels& noise) {
-  constexpr int few = 6;  // less leaves stains in the dark, more what differs in colour alone
-  for (int level = 0; level < 256; level++) {
-    for (const auto& table : params.luts) {
-      noise.colour[level] = std::max<int>(noise.colour[level], doubt_about(table, level, few));
-    }
-  }
-}
-
-bool map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
-                const ghost_maps<uint8_t>& raw) {
+// other frame's. Its noise looks like motion there, and a trace of colour that it has lost in the
+// dark becomes another colour. So what a few levels explain is no motion.
+noise_levels noise_of(const qz_lx_deghost_params& params) {
   noise_levels noise = {};
-  if (!measure_noise(frames, params, noise)) return false;
-  allow_for_lost_colours(params, noise);
+  for (int level = 0; level < 256; level++) {
+    noise.luma[level] = uint8_t(doubt_about(params.luts[1], level));  // a luma is mostly green
+    for (const auto& table : params.luts) {
+      noise.colour[level] = std::max(noise.colour[level], uint8_t(doubt_about(table, level)));
+    }
+  }
+  return noise;
+}
+
+void map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
+                const uneven_light& light, const ghost_maps<uint8_t>& raw) {
+  const noise_levels noise = noise_of(params);
   parallel_bands(raw.luma.size(), heavy_work, [&](int first, int last) {
     const ruk_rect pixels = {0, 2 * first, 2 * raw.luma.width, 2 * (last - first)};
     const auto part = [&](plane<uint8_t> map) { return map.data ? map.band(first, last) : map; };
     deghost_roi_match_row(
-        params, noise, {frames.reference.region(pixels), frames.other.region(pixels)},
+        params, noise, light, first, {frames.reference.region(pixels), frames.other.region(pixels)},
         {part(raw.luma), part(raw.chroma), part(raw.reliability), part(raw.shown)});
   });
-  return true;
 }
 
 // Writes the border of a map.
@@ -166,8 +99,8 @@ plane<uint8_t> ghost_map_smooth(plane<uint8_t> part, int erode_gain, int dilate_
 }
 
 bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
-                    const usual_colours* usual, const ghost_maps<uint8_t>& raw,
-                    yuv_planes<uint8_t> dst) {
+                    const usual_colours* usual, const uneven_light& light,
+                    const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
   // Bands of 12 to 96 rows all take as long, but the scratch grows with them.
   constexpr int band_height = 24;
   const auto make = [&] {
@@ -187,10 +120,9 @@ bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params
       return grown;
     };
     smoothed.reliability = dilated(raw.reliability, reliability_gain, room[2]);
-    // Twice the mean, so that nothing is restored right beside a window frame or a roof.
-    smoothed.shown = dilated(raw.shown, 2 * unit_gain, room[3]);
+    smoothed.shown = dilated(raw.shown, unit_gain, room[3]);
     const ruk_rect pixels = {0, 2 * band.y, 2 * band.width, 2 * band.height};
-    deghost_roi_blend_row(params, usual, band.y,
+    deghost_roi_blend_row(params, usual, light, band.y,
                           {frames.reference.region(pixels), frames.other.region(pixels)}, smoothed,
                           dst.region(pixels));
   });
@@ -219,8 +151,9 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
                                    is_dark ? map(3) : plane<uint8_t>{}};
   const frame_pair frames = {reference, other};
   if (is_dark) keep_near_curves(frames, params);
-  constexpr char failed[] = "Error in deghosting roi processing";
-  LX_CHECK(map_ghosts(frames, params, raw), rukStsErr, QZ_LX_DEGHOST, failed);
+  const uneven_light light(frames, params);
+  LX_CHECK(light, rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
+  map_ghosts(frames, params, light, raw);
   std::unique_ptr<usual_colours> usual;  // too large for the stack of some hosts' threads
   if (is_dark) {
     usual = new_record<usual_colours>();
@@ -231,7 +164,8 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
   for (const plane<uint8_t> made : {raw.luma, raw.chroma, raw.reliability, raw.shown}) {
     LX_CHECK_KIT(repeat_edges(made), QZ_LX_DEGHOST);
   }
-  LX_CHECK(replace_ghosts(frames, params, usual.get(), raw, dst), rukStsErr, QZ_LX_DEGHOST, failed);
+  LX_CHECK(replace_ghosts(frames, params, usual.get(), light, raw, dst), rukStsErr, QZ_LX_DEGHOST,
+           "Error in deghosting roi processing");
   copy_odd_edges(other.y, dst.y);
 
   qz_lx_log_pgm_frame_8u_p1(3, dst.y, "deghosted_y");

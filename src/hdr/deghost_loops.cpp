@@ -1,6 +1,7 @@
 // Ghosts are found in RGB, where a table for each channel bridges the two exposures.
 #include "hdr/deghost_loops.h"
 
+#include "hdr/uneven_light.h"
 #include "hdr/usual_colours.h"
 #include "util/bt601.h"
 #include "util/lane_tables.h"
@@ -8,16 +9,22 @@
 namespace LEVEL {
 namespace {
 
-// Gives the reference the exposure of the other frame.
+// Gives the reference the exposure of the other frame, and its light.
 class exposure_match {
  public:
   explicit exposure_match(const qz_lx_deghost_params& params) {
     for (int c = 0; c < 3; c++) tables[c].assign(params.luts[c]);
   }
 
-  LX_INLINE rgb_block operator()(rgb_block block) const {
-    for (auto& row : block.of) {
-      for (int c = 0; c < 3; c++) row[c] = tables[c][row[c]];
+  LX_INLINE rgb_block operator()(rgb_block block, const uneven_light::row& light, run at) const {
+    for (int c = 0; c < 3; c++) {
+      const words above = load_words(light.courses[c], at) - 128;
+      const words below = load_words(light.courses[c + 3], at) - 128;
+      const words lighter = above + ((below - above) * int16_t(light.share) >> 7);
+      for (auto& row : block.of) {
+        const bytes matched = tables[c][row[c]];
+        row[c] = interleaved(of_parity(matched, 0) - lighter, of_parity(matched, 1) - lighter);
+      }
     }
     return block;
   }
@@ -182,18 +189,20 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
 }  // namespace
 
 [[gnu::flatten]] void deghost_roi_match_row(const qz_lx_deghost_params& params,
-                                            const noise_levels& noise, const frame_pair& frames,
+                                            const noise_levels& noise, const uneven_light& light,
+                                            int first, const frame_pair& frames,
                                             const ghost_maps<uint8_t>& raw) {
   const exposure_match match(params);
   byte_table luma_noise, colour_noise;
   luma_noise.assign(noise.luma);
   colour_noise.assign(noise.colour);
   for (int row = 0; row < raw.luma.height; row++) {
+    const uneven_light::row around = light.at(first + row);
     along(raw.luma.width, [&](run at) {
       const yuv_block reference = load_block(frames.reference, row, at);
       const rgb_block rgb = to_rgb(reference);
       const comparison found =
-          compare(params, match(rgb), to_rgb(load_block(frames.other, row, at)));
+          compare(params, match(rgb, around, at), to_rgb(load_block(frames.other, row, at)));
       const words luma = distance(found, luma_of_rgb);
       // These weights end a digit earlier than those of the conversion.
       const words chroma = max(distance(found, {-0.16874f, -0.33126f, 0.5f}),
@@ -243,12 +252,13 @@ void qz_lx_ghost_map_dilate(plane<const uint8_t> src, plane<uint8_t> dst, int ga
 }
 
 [[gnu::flatten]] void deghost_roi_blend_row(const qz_lx_deghost_params& params,
-                                            const usual_colours* usual, int first,
-                                            const frame_pair& frames,
+                                            const usual_colours* usual, const uneven_light& light,
+                                            int first, const frame_pair& frames,
                                             const ghost_maps<const uint8_t>& smoothed,
                                             const yuv_planes<uint8_t>& dst) {
   const exposure_match match(params);
   for (int row = 0; row < dst.u.height; row++) {
+    const uneven_light::row around = light.at(first + row);
     along(dst.u.width, [&](run at) {
       const block_shares shares = shares_at(smoothed, row, at);
       const auto& [top, bottom] = shares.y;
@@ -257,7 +267,7 @@ void qz_lx_ghost_map_dilate(plane<const uint8_t> src, plane<uint8_t> dst, int ga
       const words ghosts = top[0] | top[1] | bottom[0] | bottom[1] | shares.chroma;
       if (any(ghosts)) {
         const rgb_block reference = to_rgb(load_block(frames.reference, row, at));
-        rgb_block matched = match(reference);
+        rgb_block matched = match(reference, around, at);
         if (usual) {
           const words lost = (ghosts != 0) & (255 - load_words(smoothed.shown[row], at));
           if (any(lost)) restore_full(matched, reference, lost, *usual, first + row, at);

@@ -28,9 +28,13 @@ struct noise_levels {
   uint8_t colour[256];  // by the least of R, G and B
 };
 
-// Compares the other frame with the reference as it would look at that frame's exposure.
+class uneven_light;
+
+// Compares a band of the other frame, whose chroma starts at row `first`, with the reference as it
+// would look at that frame's exposure and in its light.
 PIXEL_LOOP(void, deghost_roi_match_row, const qz_lx_deghost_params& params,
-           const noise_levels& noise, const frame_pair& frames, const ghost_maps<uint8_t>& raw);
+           const noise_levels& noise, const uneven_light& light, int first,
+           const frame_pair& frames, const ghost_maps<uint8_t>& raw);
 
 // The filters of maps: the mean of a square, times a gain in sixteenths, saturated. An erosion does
 // that to the complement. The squares have sides of 3, 5 and 9, in this order; `src` is larger than
@@ -41,8 +45,9 @@ PIXEL_LOOP(void, qz_lx_ghost_map_dilate, plane<const uint8_t> src, plane<uint8_t
 
 class usual_colours;
 
-// Writes a band of the other frame, whose chroma starts at row `first`, with that look of the
-// reference mixed in. The maps have a column and a row more than the chroma. `usual` may be null.
+// Writes such a band with that look of the reference mixed in. The maps have a column and a row
+// more than the chroma. `usual` may be null.
 PIXEL_LOOP(void, deghost_roi_blend_row, const qz_lx_deghost_params& params,
-           const usual_colours* usual, int first, const frame_pair& frames,
-           const ghost_maps<const uint8_t>& smoothed, const yuv_planes<uint8_t>& dst);
+           const usual_colours* usual, const uneven_light& light, int first,
+           const frame_pair& frames, const ghost_maps<const uint8_t>& smoothed,
+           const yuv_planes<uint8_t>& dst);

@@ -25,9 +25,9 @@ ruk_status divide_constant(const float* source, const float* value, float* desti
     }
     // To ask before every block where it lies would take a fifth longer where there are many zeros.
     while (length - x >= block) {
-      // A 0 in one half of a block of eight leaves the other half estimated.
-      x += map_blocks_while<2 * block>(is_plain_divisor, length - x, estimate, destination + x,
-                                       source + x);
+      // A 0 in one part of a block leaves the others estimated.
+      x += map_blocks_while<quotient_block>(is_plain_divisor, length - x, estimate, destination + x,
+                                            source + x);
       x += map_blocks_while<block>(is_plain_divisor, length - x, estimate, destination + x,
                                    source + x);
       if (length - x < block) break;

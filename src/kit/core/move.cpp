@@ -109,7 +109,8 @@ ruk_status ruk_set_32f_c1(float value, float* dst, int dstStep, ruk_size roi) {
 }
 ruk_status ruk_set_16u_c3(const uint16_t value[3], uint16_t* dst, int dstStep, ruk_size roi) {
   if (!dst || !value) return rukStsNullPtrErr;
-  const pixel<uint16_t, 3> repeated = {{value[0], value[1], value[2]}};
+  const element<uint16_t>* const levels = value;
+  const pixel<uint16_t, 3> repeated = {{levels[0], levels[1], levels[2]}};
   const rows packed(reinterpret_cast<pixel<uint16_t, 3>*>(dst), dstStep);
   return fill<ruk_traffic_fill_image>(repeated, packed, roi);
 }

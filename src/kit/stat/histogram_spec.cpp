@@ -113,8 +113,9 @@ ruk_status ruk_histogram_get_levels(const ruk_histogram_spec* spec, float* const
   for (int c = 0; c < spec->numChannels; c++) {
     const integer_level* const integers = static_cast<integer_level*>(spec->levels[c]);
     const real_level* const reals = static_cast<real_level*>(spec->levels[c]);
+    real_level* const to = levels[c];
     for (int k = 0; k < spec->nLevels[c]; k++) {
-      levels[c][k] = spec->dataType == ruk_32f ? reals[k] : integers[k];
+      to[k] = spec->dataType == ruk_32f ? reals[k] : integers[k];
     }
   }
   return rukStsNoErr;
