@@ -1,6 +1,5 @@
 #include "hdr/uneven_light.h"
 
-#include "base/owned.h"
 #include "hdr/block_colour.h"
 #include "util/plane_ops.h"
 
@@ -13,13 +12,12 @@ struct node {
   float shown;          // the green of the other frame
 };
 
-// The means of some blocks around a place.
 node node_at(const frame_pair& frames, const qz_lx_deghost_params& params, ruk_point place,
              int side) {
   constexpr int samples = 5;  // across and down
-  // From there on a difference is motion. It counts less and less before: with a hard limit, the
-  // picture would jump when the hand shakes. Less leaves stains, more leaves ghosts.
-  const float motion = params.direction < 0 ? 10 : 80;
+  // From there on a difference is motion, which the bright frame shows the most. What is more than
+  // half of it counts less and less, or the picture would jump when the hand shakes.
+  const float motion = params.direction < 0 ? 10 : 80;  // less leaves stains, more leaves ghosts
   const ruk_size map = frames.reference.u.size();
   const auto sample = [&](int middle, int i, int length) {
     return std::clamp(middle + (2 * i + 1 - samples) * side / (2 * samples), 0, length - 1);
@@ -31,12 +29,14 @@ node node_at(const frame_pair& frames, const qz_lx_deghost_params& params, ruk_p
     const int y = sample(place.y, i / samples, map.height);
     const auto seen = block_at(frames.reference, x, y).rgb;
     const auto shown = block_at(frames.other, x, y).rgb;
-    const auto difference = [&](int c) { return float(params.luts[c][seen[c]] - shown[c]); };
-    const float most =
-        std::max({std::abs(difference(0)), std::abs(difference(1)), std::abs(difference(2))});
+    float difference[3], most = 0;
+    for (int c = 0; c < 3; c++) {
+      difference[c] = float(params.luts[c][seen[c]] - shown[c]);
+      most = std::max(most, std::abs(difference[c]));
+    }
     const float share = std::clamp(2 - 2 * most / motion, 0.0f, 1.0f);
+    for (int c = 0; c < 3; c++) found.difference[c] += share * difference[c];
     count += share;
-    for (int c = 0; c < 3; c++) found.difference[c] += share * difference(c);
     found.shown += float(shown[1]) / (samples * samples);
   }
   for (int c = 0; c < 3; c++) {
@@ -47,17 +47,17 @@ node node_at(const frame_pair& frames, const qz_lx_deghost_params& params, ruk_p
 }
 
 // Light rises little by little, or at an edge that both frames show. What ends in one of them alone
-// has moved.
+// has moved, so what lies behind that end keeps no more light than what lies before.
 void keep_near(const node& beside, node& here) {
-  constexpr float few = 5;    // levels more than the difference does: less leaves stains
-  constexpr float much = 20;  // more leaves ghosts that have little contrast
+  constexpr float spare = 5;   // levels more than the difference rises: less leaves stains
+  constexpr float faint = 20;  // the least edge: more leaves ghosts that have little contrast
   const auto rise = [&](int c) { return std::abs(here.difference[c] - beside.difference[c]); };
   const float in_other = here.shown - beside.shown;
   const float in_reference = in_other + here.difference[1] - beside.difference[1];
-  const float edge = std::max({much, std::abs(in_other), std::abs(in_reference)});
+  const float edge = std::max({faint, std::abs(in_other), std::abs(in_reference)});
   const float share = std::max(1 - std::max({rise(0), rise(1), rise(2)}) / edge, 0.0f);
   for (int c = 0; c < 3; c++) {
-    const float near = beside.light[c], step = share * (rise(c) + few);
+    const float near = beside.light[c], step = share * (rise(c) + spare);
     here.light[c] =
         std::clamp(here.light[c], std::min(near, 0.0f) - step, std::max(near, 0.0f) + step);
   }
@@ -82,7 +82,7 @@ void find_light(plane<node> nodes) {
 
 uneven_light::uneven_light(const frame_pair& frames, const qz_lx_deghost_params& params) {
   const ruk_size map = frames.reference.u.size();
-  side = std::max({8, map.width / 50, map.height / 50});
+  side = std::max({8, map.width / 50, map.height / 50});  // some 50 cells, fewer in a small frame
   const owned_plane<node> nodes((map.width - 1) / side + 2, (map.height - 1) / side + 2);
   if (!nodes) return;
   generate_plane<node>(

@@ -1,6 +1,5 @@
 // What sets the frames apart over a whole neighbourhood is light and no motion: a flare, haze, a
-// cloud that drifts, or levels that the tables get wrong there. It has no outline, so nobody would
-// see a ghost.
+// cloud that drifts, or levels that the tables get wrong. It has no outline, so it leaves no ghost.
 #pragma once
 
 #include "hdr/deghost_loops.h"
