@@ -448,11 +448,14 @@ TEST(hdr_stages, deghosting_tells_light_from_motion) {
   const auto haze = [](int x) { return 12 - 12 * std::cos(std::min(x, 320) * 0.00981748f); };
   const test_frame reference = painted(size, 60, 128, 128), other = painted(size, 0, 128, 128);
   fill_plane(luma_of(reference).region(320, 0, 320, 200), 160);
-  generate_plane(luma_of(other), [&](int x, int y) {
-    const bool is_wall = x >= 320 && y < 200;
-    const bool has_moved = x >= 460 && x < 500 && y >= 300 && y < 420;
-    return uint8_t((is_wall ? 190 : 60) + haze(x) + (has_moved ? 40 : 0) + roll.between(-3, 3));
-  });
+  for (int y = 0; y < size.height; y++) {
+    for (int x = 0; x < size.width; x++) {
+      const bool is_wall = x >= 320 && y < 200;
+      const bool has_moved = x >= 460 && x < 500 && y >= 300 && y < 420;
+      const double luma = (is_wall ? 190 : 60) + haze(x) + (has_moved ? 40 : 0);
+      luma_of(other)[y][x] = uint8_t(luma + roll.between(-3, 3));
+    }
+  }
   qz_lx_deghost_params params = without_tables(default_config().deghost_configs[1]);
   for (auto& table : params.luts) {
     for (int v = 0; v < 256; v++) table[v] = byte(v);

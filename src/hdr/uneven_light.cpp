@@ -90,7 +90,7 @@ uneven_light::uneven_light(const frame_pair& frames, const qz_lx_deghost_params&
   find_light(nodes);
   courses = owned_plane<uint8_t>(map.width, 3 * nodes.height);
   if (!courses) return;
-  generate_plane<uint8_t>(courses, [&](int x, int row) {
+  generate_plane<uint8_t>(courses, heavy_work, [&](int x, int row) {
     const node* const at = nodes[row / 3] + x / side;
     const float left = at[0].light[row % 3], right = at[1].light[row % 3];
     return uint8_t(128.5f + left + (right - left) * float(x % side) / float(side));
