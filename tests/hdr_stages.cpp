@@ -440,8 +440,8 @@ TEST(hdr_stages, deghosting_leaves_no_stain_beside_a_ghost) {
 }
 
 // Half of the scene lies in a haze that only the other frame has, and a wall is lighter there than
-// the tables say. Neither is a ghost, but what differs hardly more and has an outline in one
-// frame alone is, and gets the haze, too.
+// the tables say. Neither is a ghost, but what differs hardly more and has an outline in one frame
+// alone is, and gets the haze, too.
 TEST(hdr_stages, deghosting_tells_light_from_motion) {
   dice roll;
   const ruk_size size = {640, 480};

@@ -126,7 +126,7 @@ TEST(kit_move, packs_three_planes) {
 
 TEST(kit_move, fills_three_channels) {
   at_every_level([](ruk_cpu_column) {
-    const char bytes[] = "\0\1\0\2\0\3";
+    alignas(uint16_t) const char bytes[] = "\0\1\0\2\0\3";
     const auto* const value = reinterpret_cast<const uint16_t*>(bytes + 1);  // at an odd address
     std::vector<uint16_t> image(22, 9);
     EXPECT_EQ(ruk_set_16u_c3(value, image.data(), 42, {7, 1}), rukStsNoErr);

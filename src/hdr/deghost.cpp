@@ -29,27 +29,17 @@ constexpr int border = smoothing_reach + 1;
 constexpr int unit_gain = 16;
 constexpr int reliability_gain = 32;  // less leaves outlines of what has moved, more pale rims
 
-// Runs body(scratch, band) over the bands of a map, whose rectangles count blocks. False without
-// memory, as are the steps built on it.
-template <class Make, class Body>
-bool deghost_roi_vec(ruk_size map, int band_height, const Make& make, const Body& body) {
-  const tile_grid bands = {map, {map.width, band_height}};
-  const auto run = [&](const auto& scratch, int i) { body(scratch, bands[i]); };
-  LX_CHECK(platform::all_or_none(bands.count(), make, run), false, QZ_LX_DEGHOST, "Out of memory!");
-  return true;
-}
-
 // How far a table may lead astray at a level: what a few levels more or less would make of it, but
 // for the 2 a level that the ramps allow for. Hardly anything else may be as bright as a sky. Then
 // a table leaps there from one thing to another, and may be wrong by all of that.
-int doubt_about(const uint8_t (&table)[256], int level) {
+uint8_t doubt_about(const uint8_t (&table)[256], int level) {
   constexpr int few = 8;  // less leaves specks, more leaves what has moved
   const int darker = std::max(level - few, 0);
   const bool is_empty = darker > 0 && table[darker] == 0;  // nothing else is that dark
   const int below = is_empty ? 0 : table[level] - table[darker];
   const int above = table[std::min(level + few, 255)] - table[level];
   const int leap = std::max(below, above), doubt = std::max(leap - 2 * few, 0);
-  return level < 128 ? doubt : std::min(2 * doubt, leap);
+  return uint8_t(level < 128 ? doubt : std::min(2 * doubt, leap));
 }
 
 // Where a table is steep, as for a sky at night, one level of the reference stands for many of the
@@ -58,9 +48,9 @@ int doubt_about(const uint8_t (&table)[256], int level) {
 noise_levels noise_of(const qz_lx_deghost_params& params) {
   noise_levels noise = {};
   for (int level = 0; level < 256; level++) {
-    noise.luma[level] = uint8_t(doubt_about(params.luts[1], level));  // a luma is mostly green
+    noise.luma[level] = doubt_about(params.luts[1], level);  // a luma is mostly green
     for (const auto& table : params.luts) {
-      noise.colour[level] = std::max(noise.colour[level], uint8_t(doubt_about(table, level)));
+      noise.colour[level] = std::max(noise.colour[level], doubt_about(table, level));
     }
   }
   return noise;
@@ -98,16 +88,17 @@ plane<uint8_t> ghost_map_smooth(plane<uint8_t> part, int erode_gain, int dilate_
   return grown(room, 0);
 }
 
-bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
-                    const usual_colours* usual, const uneven_light& light,
-                    const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
+// Smooths the maps and mixes the reference in, band by band. False without memory.
+bool deghost_roi_vec(const frame_pair& frames, const qz_lx_deghost_params& params,
+                     const usual_colours* usual, const uneven_light& light,
+                     const ghost_maps<uint8_t>& raw, yuv_planes<uint8_t> dst) {
   // Bands of 12 to 96 rows all take as long, but the scratch grows with them.
   constexpr int band_height = 24;
   const auto make = [&] {
     return plane_stack<uint8_t, 4>({raw.luma.width + 2 * border, band_height + 2 * border});
   };
-  return deghost_roi_vec(dst.u.size(), band_height, make, [&](const auto& room, ruk_rect band) {
-    const ruk_rect part = {0, band.y, band.width + 1, band.height + 1};
+  const auto run = [&](const auto& room, int first, int last) {
+    const ruk_rect part = {0, first, dst.u.width + 1, last - first + 1};
     ghost_maps<const uint8_t> smoothed = {};
     smoothed.chroma = ghost_map_smooth(raw.chroma.region(part), params.chroma_erode_gain,
                                        params.chroma_dilate_gain, room[0], room[2]);
@@ -121,11 +112,14 @@ bool replace_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params
     };
     smoothed.reliability = dilated(raw.reliability, reliability_gain, room[2]);
     smoothed.shown = dilated(raw.shown, unit_gain, room[3]);
-    const ruk_rect pixels = {0, 2 * band.y, 2 * band.width, 2 * band.height};
-    deghost_roi_blend_row(params, usual, light, band.y,
+    const ruk_rect pixels = {0, 2 * first, 2 * dst.u.width, 2 * (last - first)};
+    deghost_roi_blend_row(params, usual, light, first,
                           {frames.reference.region(pixels), frames.other.region(pixels)}, smoothed,
                           dst.region(pixels));
-  });
+  };
+  LX_CHECK(all_bands_or_none(dst.u.height, band_height, make, run), false, QZ_LX_DEGHOST,
+           "Out of memory!");
+  return true;
 }
 
 // An odd last column or row belongs to no block.
@@ -164,7 +158,7 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
   for (const plane<uint8_t> made : {raw.luma, raw.chroma, raw.reliability, raw.shown}) {
     LX_CHECK_KIT(repeat_edges(made), QZ_LX_DEGHOST);
   }
-  LX_CHECK(replace_ghosts(frames, params, usual.get(), light, raw, dst), rukStsErr, QZ_LX_DEGHOST,
+  LX_CHECK(deghost_roi_vec(frames, params, usual.get(), light, raw, dst), rukStsErr, QZ_LX_DEGHOST,
            "Error in deghosting roi processing");
   copy_odd_edges(other.y, dst.y);
 
