@@ -494,6 +494,22 @@ TEST(hdr_stages, deghosting_keeps_a_sky_that_the_tables_cannot_explain) {
   });
 }
 
+// A drifting cloud has made one side of the sky lighter by a tenth.
+TEST(hdr_stages, deghosting_leaves_an_even_sky_without_clouds) {
+  const ruk_size size = {640, 480};
+  const test_frame reference = painted(size, 200, 128, 128), other = painted(size, 0, 128, 128);
+  generate_plane(luma_of(other), [](int x, int) { return 150 + std::clamp(x - 160, 0, 320) / 22; });
+  qz_lx_deghost_params params = without_tables(default_config().deghost_configs[0]);
+  params.direction = -1;
+  for (auto& table : params.luts) {
+    for (int v = 0; v < 256; v++) table[v] = byte(v * 3 / 4);
+  }
+  with_both_builds([&] {
+    const test_frame made = deghosted(reference, other, params);
+    EXPECT_EQ(image(luma_of(made)).samples, image(luma_of(other)).samples);
+  });
+}
+
 // Someone passes before a window, which is white in the reference. The gap becomes as light as the
 // view, but a bar of the window stays dark.
 TEST(hdr_stages, deghosting_leaves_no_dark_figure_before_a_window) {

@@ -15,9 +15,6 @@ struct node {
 node node_at(const frame_pair& frames, const qz_lx_deghost_params& params, ruk_point place,
              int side) {
   constexpr int samples = 5;  // across and down
-  // From there on a difference is motion, which the bright frame shows the most. What is more than
-  // half of it counts less and less, or the picture would jump when the hand shakes.
-  const float motion = params.direction < 0 ? 10 : 80;  // less leaves stains, more leaves ghosts
   const ruk_size map = frames.reference.u.size();
   const auto sample = [&](int middle, int i, int length) {
     return std::clamp(middle + (2 * i + 1 - samples) * side / (2 * samples), 0, length - 1);
@@ -34,6 +31,10 @@ node node_at(const frame_pair& frames, const qz_lx_deghost_params& params, ruk_p
       difference[c] = float(params.luts[c][seen[c]] - shown[c]);
       most = std::max(most, std::abs(difference[c]));
     }
+    // From there on a difference is motion, which the bright frame shows the most, and the dark one
+    // where it is bright. What is more than half of it counts less and less, or the picture would
+    // jump when the hand shakes. Less leaves stains, more leaves ghosts.
+    const float motion = params.direction < 0 ? std::max(0.14f * float(shown[1]), 10.0f) : 80;
     const float share = std::clamp(2 - 2 * most / motion, 0.0f, 1.0f);
     for (int c = 0; c < 3; c++) found.difference[c] += share * difference[c];
     count += share;
