@@ -328,6 +328,16 @@ TEST(hdr_stages, deghosting_sees_what_moved_beside_a_saturated_colour) {
   });
 }
 
+// Gives each block a luma of its own.
+template <class Rule>
+void generate_blocks(const qz_frame& frame, Rule luma) {
+  for (int y = 0; y < frame.height; y += 2) {
+    for (int x = 0; x < frame.width; x += 2) {
+      fill_plane(luma_of(frame).region(x, y, 2, 2), luma(x, y));
+    }
+  }
+}
+
 // The other frame is 14 times as bright.
 qz_lx_deghost_params for_a_dark_reference() {
   qz_lx_deghost_params params = without_tables(default_config().deghost_configs[1]);
@@ -343,11 +353,7 @@ TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   dice roll;
   const ruk_size size = {160, 160};
   const test_frame reference = painted(size, 0, 128, 128), other = painted(size, 70, 150, 150);
-  for (int y = 0; y < size.height; y += 2) {
-    for (int x = 0; x < size.width; x += 2) {
-      fill_plane(luma_of(reference).region(x, y, 2, 2), roll.between(0, 1) ? 3 : 7);
-    }
-  }
+  generate_blocks(reference, [&](int, int) { return roll.between(0, 1) ? 3 : 7; });
   fill_plane(luma_of(other).region(20, 60, 40, 40), 200);
   fill_plane(luma_of(reference).region(100, 60, 40, 40), 16);
   const qz_lx_deghost_params params = for_a_dark_reference();
@@ -364,17 +370,35 @@ TEST(hdr_stages, deghosting_tells_noise_from_motion) {
   });
 }
 
+// What is hardly lighter than a dim wall has moved there, but not if the wall has that much noise.
+TEST(hdr_stages, deghosting_allows_for_as_much_noise_as_there_is) {
+  const ruk_size size = {160, 160};
+  const test_frame other = painted(size, 160, 128, 128);
+  qz_lx_deghost_params params = for_a_dark_reference();
+  for (auto& table : params.luts) {
+    for (int v = 0; v < 256; v++) table[v] = byte(4 * v);
+  }
+  for (const int noise : {0, 7}) {
+    dice roll;
+    const test_frame reference = painted(size, 40, 128, 128);
+    generate_blocks(reference, [&](int x, int y) {
+      const bool has_moved = x >= 60 && x < 100 && y >= 60 && y < 100;
+      return 40 + (has_moved ? 7 : 0) + roll.between(-noise, noise);
+    });
+    with_both_builds([&] {
+      const test_frame made = deghosted(reference, other, params);
+      EXPECT_NEAR(luma_of(made)[80][80], noise == 0 ? 188 : 160, 10) << noise;
+    });
+  }
+}
+
 // A strong red has hardly any green, and there it is as noisy as what is nearly black.
 TEST(hdr_stages, deghosting_takes_the_noise_of_a_red_for_no_motion) {
   dice roll;
   const ruk_size size = {160, 160};
   const test_frame reference = painted(size, 45, 103, 182);  // R G B = 121 15 1
   const test_frame other = painted(size, 179, 35, 129);      // 181 211 14
-  for (int y = 0; y < size.height; y += 2) {
-    for (int x = 0; x < size.width; x += 2) {
-      fill_plane(luma_of(reference).region(x, y, 2, 2), 45 + roll.between(-3, 3));
-    }
-  }
+  generate_blocks(reference, [&](int, int) { return 45 + roll.between(-3, 3); });
   qz_lx_deghost_params params = for_a_dark_reference();
   for (int v = 0; v < 256; v++) params.luts[0][v] = byte(3 * v / 2);
   with_both_builds([&] {
@@ -397,12 +421,8 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_sky_for_no_motion) {
     const ruk_size size = {160, 160};
     const test_frame reference = painted(size, sky.reference, 128, 128);
     const test_frame other = painted(size, sky.other, 128, 128);
-    for (int y = 0; y < size.height; y += 2) {
-      for (int x = 0; x < size.width; x += 2) {
-        const int luma = sky.reference + roll.between(-sky.noise, sky.noise);
-        fill_plane(luma_of(reference).region(x, y, 2, 2), luma);
-      }
-    }
+    generate_blocks(reference,
+                    [&](int, int) { return sky.reference + roll.between(-sky.noise, sky.noise); });
     fill_plane(luma_of(other).region(60, 60, 40, 40), sky.moving);
     qz_lx_deghost_params params = for_a_dark_reference();
     for (auto& table : params.luts) {
