@@ -128,8 +128,8 @@ struct plain_deghost {
   const qz_lx_deghost_params& params;
   const uneven_light& light;
 
-  triple matched(int x, int y) const {
-    triple rgb = reference.rgb(x, y);
+  triple matched(const picture& from, int x, int y) const {
+    triple rgb = from.rgb(x, y);
     const uneven_light::row around = light.at(y / 2);
     for (int c = 0; c < 3; c++) {
       const int above = around.courses[c][x / 2], below = around.courses[c + 3][x / 2];
@@ -143,7 +143,7 @@ struct plain_deghost {
   triple ghosts(int x, int y) const {
     triple difference, not_dark, not_saturated, others, tells;
     for (int c = 0; c < 3; c++) {
-      const int m = block_mean(x, y, [&](int i, int j) { return matched(i, j)[c]; });
+      const int m = block_mean(x, y, [&](int i, int j) { return matched(reference, i, j)[c]; });
       const int o = block_mean(x, y, [&](int i, int j) { return other.rgb(i, j)[c]; });
       difference[c] = m - o;
       not_dark[c] = o >= params.other_bounds[c].low || m >= params.ref_bounds[c].low;
@@ -199,15 +199,42 @@ struct plain_deghost {
             }};
   }
 
+  // What fills a ghost: for a brighter frame, blocks are blurred with those that are alike.
+  picture filling() const {
+    picture calm = reference;
+    if (params.direction <= 0) return calm;
+    const auto blurred = [&](const image& from, int side, auto luma) {
+      return image(from.width, from.height, [&](int x, int y) {
+        const auto beside = [=](int at, int by, int length) {
+          return std::clamp(at / side + by, 0, length / side - 1) * side + at % side;
+        };
+        int sum = 0;
+        for (int i = 0; i < 9; i++) {
+          const int near =
+              from(beside(x, i % 3 - 1, from.width), beside(y, i / 3 - 1, from.height));
+          const int difference = near - from(x, y);
+          if (std::abs(difference) <= 8 - luma(x, y) / 16) sum += difference * (1 + i % 2);
+        }
+        return from(x, y) + shifted(sum, 4);
+      });
+    };
+    const image& y = reference.y;
+    calm.y = blurred(y, 2, [&](int column, int row) { return y(column, row / 2 * 2); });
+    calm.u = blurred(reference.u, 1, [&](int x, int row) { return y(2 * x, 2 * row); });
+    calm.v = blurred(reference.v, 1, [&](int x, int row) { return y(2 * x + 1, 2 * row); });
+    return calm;
+  }
+
   void expect(const qz_frame& made) const {
     const image luma = shares(0, params.luma_erode_gain, params.luma_dilate_gain);
     const image chroma = shares(1, params.chroma_erode_gain, params.chroma_dilate_gain);
     EXPECT_GT(std::ranges::max(luma.samples), 100);
+    const picture from = filling();
     expect_planes(made, [&](int channel, int x, int y) {
       const int o = (channel == 0 ? other.y : channel == 1 ? other.u : other.v)(x, y);
       // An odd last column or row belongs to no block.
       if (channel == 0 && (x / 2 == other.u.width || y / 2 == other.u.height)) return o;
-      const int m = yuv_sample(channel, x, y, [&](int i, int j) { return matched(i, j); });
+      const int m = yuv_sample(channel, x, y, [&](int i, int j) { return matched(from, i, j); });
       const int share = channel > 0 ? chroma(x, y) : block_mean(0, 0, [&](int i, int j) {
         return luma((x + i) / 2, (y + j) / 2);
       });
@@ -267,6 +294,7 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
         params.ref_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
         params.other_bounds[c] = {roll.between(0, 30), roll.between(220, 255)};
       }
+      params.direction = std::max(settings.direction, 0);
       const test_frame made = deghosted(reference, other, params);
       const uneven_light light({planes_of(reference), planes_of(other)}, params);
       plain_deghost{reference, other, params, light}.expect(made);
@@ -593,6 +621,23 @@ test_frame white_above_ground(int white, int slope, int height = 320) {
   const test_frame frame = painted({320, height}, 0, 128, 128);
   generate_plane(luma_of(frame), [=](int x, int y) { return y < 160 ? white : x * slope / 24; });
   return frame;
+}
+
+// Where someone hides a white wall, its seams are as fine as in the reference: one pixel wide.
+TEST(hdr_stages, deghosting_fills_fine_lines_without_steps) {
+  const test_frame reference = white_above_ground(255, 18), other = white_above_ground(140, 9);
+  for (int x = 8; x < 320; x += 8) {
+    fill_plane(luma_of(reference).region(x, 0, 1, 160), 235);
+    fill_plane(luma_of(other).region(x, 0, 1, 160), 100);
+  }
+  const qz_lx_deghost_params params = dark_params(reference, other);
+  fill_plane(luma_of(other).region(120, 40, 80, 80), 20);
+  with_both_builds([&] {
+    const test_frame made = deghosted(reference, other, params);
+    for (const auto& [x, luma] : {std::pair(159, 140), {160, 100}, {161, 140}}) {
+      EXPECT_NEAR(luma_of(made)[80][x], luma, 15) << x;
+    }
+  });
 }
 
 // A coat that hides much of a part of the snow must not pass for the usual colour of snow.

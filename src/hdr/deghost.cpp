@@ -90,10 +90,9 @@ void map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
                 const uneven_light& light, const ghost_maps<uint8_t>& raw) {
   const noise_levels noise = noise_of(frames.reference, params);
   parallel_bands(raw.luma.size(), heavy_work, [&](int first, int last) {
-    const ruk_rect pixels = {0, 2 * first, 2 * raw.luma.width, 2 * (last - first)};
     const auto part = [&](plane<uint8_t> map) { return map.data ? map.band(first, last) : map; };
     deghost_roi_match_row(
-        params, noise, light, first, {frames.reference.region(pixels), frames.other.region(pixels)},
+        params, noise, light, first, frames,
         {part(raw.luma), part(raw.chroma), part(raw.reliability), part(raw.shown)});
   });
 }
@@ -143,9 +142,7 @@ bool deghost_roi_vec(const frame_pair& frames, const qz_lx_deghost_params& param
     smoothed.reliability = dilated(raw.reliability, reliability_gain, room[2]);
     smoothed.shown = dilated(raw.shown, unit_gain, room[3]);
     const ruk_rect pixels = {0, 2 * first, 2 * dst.u.width, 2 * (last - first)};
-    deghost_roi_blend_row(params, usual, light, first,
-                          {frames.reference.region(pixels), frames.other.region(pixels)}, smoothed,
-                          dst.region(pixels));
+    deghost_roi_blend_row(params, usual, light, first, frames, smoothed, dst.region(pixels));
   };
   LX_CHECK(all_bands_or_none(dst.u.height, band_height, make, run), false, QZ_LX_DEGHOST,
            "Out of memory!");

@@ -161,27 +161,75 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
           blended(other.v, matched.v, shares.chroma, share_bits)};
 }
 
-// Gives that share of the channels that are full in the reference the level that is usual there.
-// Few blocks need it: inlined, it would slow down the others.
+// A run of blocks: two rows of luma, and one in which U and V take turns.
+struct byte_block {
+  bytes of[3];
+};
+
+// The run that lies so many blocks down and to the right. Beyond the frame its edge repeats.
+LX_INLINE byte_block block_near(const yuv_planes<const uint8_t>& frame, int row, run at, int down,
+                                int right) {
+  const run there = {at.first + right, at.count};
+  const bool is_inside = there.first >= 0 && there.first + there.count <= frame.u.width;
+  const int near = clamp(row + down, 0, frame.u.height - 1);
+  const auto [y, u, v] = load_block(frame, near, is_inside ? there : at);
+  byte_block block = {y[0], y[1], bytes(u | v << 8)};
+  if (!is_inside) {
+    words from = {};
+    for (int i = 0; i < at.count; i++) from[i] = int16_t(clamp(i + right, 0, at.count - 1));
+    for (bytes& samples : block.of) samples = bytes(__builtin_shuffle(words(samples), from));
+  }
+  return block;
+}
+
+// Blocks of the reference for a brighter frame. Their grain would be many times as strong there, so
+// they are blurred with those around them, as far as these are alike.
+LX_INLINE yuv_block without_grain(const yuv_planes<const uint8_t>& frame, int row, run at) {
+  typedef int8_t signed_bytes __attribute__((vector_size(register_size)));
+  byte_block block = block_near(frame, row, at, 0, 0);
+  // The darker, the grainier. More takes texture, less leaves grain.
+  const bytes alike = 8 - min(block.of[0] / 16, bytes{} + 8);
+  signed_bytes sums[3] = {};  // of 12 differences
+  for (int i = 0; i < 9; i++) {
+    if (i == 4) continue;
+    const byte_block near = block_near(frame, row, at, i / 3 - 1, i % 3 - 1);
+    for (int k = 0; k < 3; k++) {
+      const bytes a = near.of[k], b = block.of[k];
+      const auto difference = signed_bytes((a - b) & bytes(max(a, b) - min(a, b) <= alike));
+      sums[k] += i % 2 == 0 ? difference : 2 * difference;  // a side counts more than a corner
+    }
+  }
+  for (int k = 0; k < 3; k++) block.of[k] += bytes(round_shift(sums[k], 4));
+  const auto& [top, bottom, chroma] = block.of;
+  return {{top, bottom}, of_parity(chroma, 0), of_parity(chroma, 1)};
+}
+
+LX_INLINE usual_colours::colour colour_of(const bytes (&rgb)[3], int pixel) {
+  return usual_colours::colour{float(rgb[0][pixel]), float(rgb[1][pixel]), float(rgb[2][pixel])};
+}
+
+// Gives that share of what is full in the reference the level that is usual there. Few blocks need
+// it: inlined, it would slow down the others.
 [[gnu::noinline]] void restore_full(rgb_block& matched, const rgb_block& reference, words share,
                                     const usual_colours& usual, int row, run at) {
-  const words seen[3] = {block_mean(reference, 0), block_mean(reference, 1),
-                         block_mean(reference, 2)};
-  words levels[3] = {};
+  using colour = usual_colours::colour;
+  constexpr int ramp = 16;
   for (int i = 0; i < at.count; i++) {
     if (share[i] == 0) continue;
-    const usual_colours::colour here = {float(seen[0][i]), float(seen[1][i]), float(seen[2][i])};
-    const usual_colours::colour there = usual.at(int(at.first) + i, row, here);
-    for (int c = 0; c < 3; c++) levels[c][i] = int16_t(there[c] + 0.5f);
-  }
-  for (int c = 0; c < 3; c++) {
-    const words fullness = min(16 * max(seen[c] - (nearly_full - 16), all(0)), all(255));
-    const words part = part_of(fullness, share, share_bits);
-    for (auto& pixels : matched.of) {
-      const auto half = [&](int parity) {
-        return blended(of_parity(pixels[c], parity), levels[c], part, share_bits);
-      };
-      pixels[c] = interleaved(half(0), half(1));
+    colour last = {}, there = {};  // one look-up does for a white block
+    for (int k = 0; k < 4; k++) {
+      auto& rgb = matched.of[k / 2];
+      const int x = 2 * i + k % 2;
+      const colour seen = colour_of(reference.of[k / 2], x), level = colour_of(rgb, x);
+      const colour fullness = clamp(seen - (nearly_full - ramp), colour{}, colour{} + ramp);
+      if (fullness[0] + fullness[1] + fullness[2] == 0) continue;
+      if (seen[0] != last[0] || seen[1] != last[1] || seen[2] != last[2]) {
+        there = usual.at(int(at.first) + i, row, seen);
+        last = seen;
+      }
+      const colour part = fullness * (float(share[i]) / (ramp * 255));
+      const colour restored = level + part * (there - level) + 0.5f;
+      for (int c = 0; c < 3; c++) rgb[c][x] = uint8_t(restored[c]);
     }
   }
 }
@@ -199,10 +247,9 @@ LX_INLINE yuv_block mixed(const yuv_block& other, const yuv_block& matched,
   for (int row = 0; row < raw.luma.height; row++) {
     const uneven_light::row around = light.at(first + row);
     along(raw.luma.width, [&](run at) {
-      const yuv_block reference = load_block(frames.reference, row, at);
-      const rgb_block rgb = to_rgb(reference);
-      const comparison found =
-          compare(params, match(rgb, around, at), to_rgb(load_block(frames.other, row, at)));
+      const rgb_block rgb = to_rgb(load_block(frames.reference, first + row, at));
+      const rgb_block other = to_rgb(load_block(frames.other, first + row, at));
+      const comparison found = compare(params, match(rgb, around, at), other);
       const words luma = distance(found, luma_of_rgb);
       // These weights end a digit earlier than those of the conversion.
       const words chroma = max(distance(found, {-0.16874f, -0.33126f, 0.5f}),
@@ -262,11 +309,13 @@ void qz_lx_ghost_map_dilate(plane<const uint8_t> src, plane<uint8_t> dst, int ga
     along(dst.u.width, [&](run at) {
       const block_shares shares = shares_at(smoothed, row, at);
       const auto& [top, bottom] = shares.y;
-      yuv_block block = load_block(frames.other, row, at);
+      yuv_block block = load_block(frames.other, first + row, at);
       // Most blocks hold no ghost.
       const words ghosts = top[0] | top[1] | bottom[0] | bottom[1] | shares.chroma;
       if (any(ghosts)) {
-        const rgb_block reference = to_rgb(load_block(frames.reference, row, at));
+        const rgb_block reference =
+            to_rgb(params.direction > 0 ? without_grain(frames.reference, first + row, at)
+                                        : load_block(frames.reference, first + row, at));
         rgb_block matched = match(reference, around, at);
         if (usual) {
           const words lost = (ghosts != 0) & (255 - load_words(smoothed.shown[row], at));

@@ -30,8 +30,8 @@ struct noise_levels {
 
 class uneven_light;
 
-// Compares a band of the other frame, whose chroma starts at row `first`, with the reference as it
-// would look at that frame's exposure and in its light.
+// Compares a band of the frames, whose chroma starts at row `first`: the other frame with the
+// reference as it would look at that frame's exposure and in its light.
 PIXEL_LOOP(void, deghost_roi_match_row, const qz_lx_deghost_params& params,
            const noise_levels& noise, const uneven_light& light, int first,
            const frame_pair& frames, const ghost_maps<uint8_t>& raw);

@@ -151,7 +151,7 @@ void usual_colours::around(colour seen, const Step& step) {
   for (int i = 0; i < 2; i++) {
     for (int k = 0; k < 2; k++) {
       const float share = of_c.shares[i] * of_d.shares[k];
-      if (share > 0) step(first + i * strides[c] + k * strides[d], share);  // white is one node
+      step(first + i * strides[c] + k * strides[d], share);
     }
   }
 }
