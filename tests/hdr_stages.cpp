@@ -272,6 +272,14 @@ qz_lx_deghost_params without_tables(const qz_lx_deghost_config& settings) {
   return params;
 }
 
+// Gives R, G and B the same table.
+template <class Rule>
+void fill_tables(qz_lx_deghost_params& params, Rule matched) {
+  for (auto& table : params.luts) {
+    for (int v = 0; v < 256; v++) table[v] = byte(matched(v));
+  }
+}
+
 // What lies around its pixels is always the same.
 test_frame deghosted(const test_frame& reference, const test_frame& other,
                      const qz_lx_deghost_params& params) {
@@ -341,8 +349,8 @@ TEST(hdr_stages, deghosting_keeps_a_colour_that_one_channel_has_lost) {
 TEST(hdr_stages, deghosting_sees_what_moved_beside_a_saturated_colour) {
   const test_frame reference = painted({160, 160}, 140, 88, 210);  // R G B = 255 95 70
   qz_lx_deghost_params params = without_tables(default_config().deghost_configs[0]);
+  fill_tables(params, [](int v) { return v / 2; });
   for (int c = 0; c < 3; c++) {
-    for (int v = 0; v < 256; v++) params.luts[c][v] = byte(v / 2);
     params.ref_bounds[c] = params.other_bounds[c] = {0, 115};
   }
   const auto deghosted_luma = [&](int y, int u, int v) {
@@ -369,9 +377,7 @@ void generate_blocks(const qz_frame& frame, Rule luma) {
 // The other frame is 14 times as bright.
 qz_lx_deghost_params for_a_dark_reference() {
   qz_lx_deghost_params params = without_tables(default_config().deghost_configs[1]);
-  for (auto& table : params.luts) {
-    for (int v = 0; v < 256; v++) table[v] = byte(14 * v);
-  }
+  fill_tables(params, [](int v) { return 14 * v; });
   return params;
 }
 
@@ -402,10 +408,8 @@ TEST(hdr_stages, deghosting_tells_noise_from_motion) {
 TEST(hdr_stages, deghosting_allows_for_as_much_noise_as_there_is) {
   const ruk_size size = {160, 160};
   const test_frame other = painted(size, 160, 128, 128);
-  qz_lx_deghost_params params = for_a_dark_reference();
-  for (auto& table : params.luts) {
-    for (int v = 0; v < 256; v++) table[v] = byte(4 * v);
-  }
+  qz_lx_deghost_params params = without_tables(default_config().deghost_configs[1]);
+  fill_tables(params, [](int v) { return 4 * v; });
   for (const int noise : {0, 7}) {
     dice roll;
     const test_frame reference = painted(size, 40, 128, 128);
@@ -452,10 +456,8 @@ TEST(hdr_stages, deghosting_takes_the_noise_of_a_sky_for_no_motion) {
     generate_blocks(reference,
                     [&](int, int) { return sky.reference + roll.between(-sky.noise, sky.noise); });
     fill_plane(luma_of(other).region(60, 60, 40, 40), sky.moving);
-    qz_lx_deghost_params params = for_a_dark_reference();
-    for (auto& table : params.luts) {
-      for (int v = 0; v < 256; v++) table[v] = byte(sky.table(v));
-    }
+    qz_lx_deghost_params params = without_tables(default_config().deghost_configs[1]);
+    fill_tables(params, sky.table);
     with_both_builds([&] {
       const test_frame made = deghosted(reference, other, params);
       const auto top = [](const qz_frame& frame) {
@@ -476,9 +478,7 @@ TEST(hdr_stages, deghosting_leaves_no_stain_beside_a_ghost) {
   fill_plane(luma_of(other).region(80, 0, 80, 160), 10);
   fill_plane(luma_of(other).region(0, 0, 40, 40), 250);
   qz_lx_deghost_params params = without_tables(default_config().deghost_configs[0]);
-  for (auto& table : params.luts) {
-    for (int v = 0; v < 256; v++) table[v] = byte(v < 218 ? v / 2 : std::min(25 * (v - 216), 200));
-  }
+  fill_tables(params, [](int v) { return v < 218 ? v / 2 : std::min(25 * (v - 216), 200); });
   with_both_builds([&] {
     const test_frame made = deghosted(reference, other, params);
     EXPECT_NEAR(luma_of(made)[80][120], 100, 3);
@@ -505,9 +505,7 @@ TEST(hdr_stages, deghosting_tells_light_from_motion) {
     }
   }
   qz_lx_deghost_params params = without_tables(default_config().deghost_configs[1]);
-  for (auto& table : params.luts) {
-    for (int v = 0; v < 256; v++) table[v] = byte(v);
-  }
+  fill_tables(params, [](int v) { return v; });
   with_both_builds([&] {
     const test_frame made = deghosted(reference, other, params);
     const auto expect_same = [&](ruk_rect part) {
@@ -549,9 +547,7 @@ TEST(hdr_stages, deghosting_leaves_an_even_sky_without_clouds) {
   generate_plane(luma_of(other), [](int x, int) { return 150 + std::clamp(x - 160, 0, 320) / 22; });
   qz_lx_deghost_params params = without_tables(default_config().deghost_configs[0]);
   params.direction = -1;
-  for (auto& table : params.luts) {
-    for (int v = 0; v < 256; v++) table[v] = byte(v * 3 / 4);
-  }
+  fill_tables(params, [](int v) { return v * 3 / 4; });
   with_both_builds([&] {
     const test_frame made = deghosted(reference, other, params);
     EXPECT_EQ(image(luma_of(made)).samples, image(luma_of(other)).samples);
