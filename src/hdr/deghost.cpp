@@ -29,6 +29,8 @@ constexpr int border = smoothing_reach + 1;
 constexpr int unit_gain = 16;
 constexpr int reliability_gain = 32;  // less leaves outlines of what has moved, more pale rims
 
+constexpr int bright = 128;  // as a sky is, and there the tables err more
+
 // How far a table may lead astray at a level: what a few levels more or less would make of it, but
 // for the 2 a level that the ramps allow for. Hardly anything else may be as bright as a sky. Then
 // a table leaps there from one thing to another, and may be wrong by all of that.
@@ -38,13 +40,13 @@ uint8_t doubt_about(const uint8_t (&table)[256], int level, int few) {
   const int below = is_empty ? 0 : table[level] - table[darker];
   const int above = table[std::min(level + few, 255)] - table[level];
   const int leap = std::max(below, above), doubt = std::max(leap - 2 * few, 0);
-  return uint8_t(level < 128 ? doubt : std::min(2 * doubt, leap));
+  return uint8_t(level < bright ? doubt : std::min(2 * doubt, leap));
 }
 
 constexpr int most_noise = 8;  // less leaves specks, more leaves what has moved
 
-// What is nearly black is cut off and hides its noise, and in what is bright the tables err more.
-bool shows_noise(int level) { return level >= 20 && level < 128; }
+// What is nearly black is cut off and hides its noise.
+bool shows_noise(int level) { return level >= 20 && level < bright; }
 
 // How many levels of a frame are noise: three times its deviation in a block. That is what sets
 // blocks apart from those beside them in the most even quarter of the frame.

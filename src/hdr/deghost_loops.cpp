@@ -171,8 +171,8 @@ LX_INLINE byte_block block_near(const yuv_planes<const uint8_t>& frame, int row,
                                 int right) {
   const run there = {at.first + right, at.count};
   const bool is_inside = there.first >= 0 && there.first + there.count <= frame.u.width;
-  const int near = clamp(row + down, 0, frame.u.height - 1);
-  const auto [y, u, v] = load_block(frame, near, is_inside ? there : at);
+  const auto [y, u, v] =
+      load_block(frame, clamp(row + down, 0, frame.u.height - 1), is_inside ? there : at);
   byte_block block = {y[0], y[1], bytes(u | v << 8)};
   if (!is_inside) {
     words from = {};
