@@ -81,8 +81,12 @@ int qz_lx_chroma_blend_host(std::span<const qz_frame> frames, plane<const uint8_
     const float rise = job.lights[to] - job.lights[from];
     return doubt_ramp{float(job.lights[from]), rise == 0 ? 0 : 1 / rise};
   };
+  // Less lets noise tint what is black, more turns dim colours grey.
   job.black = job.lights[9];
+  // A lower start turns lawns grey at night, a higher one sunlit woods as pale as in the bright
+  // frame.
   job.dark = doubt_between(40, 9);
+  // Half or twice the width hardly shows.
   job.glare = doubt_between(std::max(white - 15, 0), white);
   parallel_bands({2 * luma.width, luma.height / 2}, heavy_work,
                  [&](int first, int last) { qz_lx_chroma_blend_host_row(job, first, last); });

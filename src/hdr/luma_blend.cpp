@@ -29,7 +29,8 @@ struct highlight_pyramid : pyramid_levels<uint8_t> {
 };
 
 highlight_pyramid::highlight_pyramid(const gaussian_pyramid& frame) {
-  // By the samples of a level, not its number: so a picture looks the same at any size.
+  // By the samples of a level, not its number: so a picture looks the same at any size. Fewer let
+  // highlights pale, more dim what lies about them.
   constexpr int most_samples = 28000;
   const auto samples = [&](int level) { return frame[level].width * frame[level].height; };
   while (first < frame.depth - 1 && samples(first) > most_samples) first++;

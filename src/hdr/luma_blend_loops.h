@@ -3,8 +3,9 @@
 
 #include "util/plane.h"
 
-// The luma where highlights should end, by that of the dark frame. What is bright even there has
-// more room, lest the glow of a lamp be a flat disc.
+// The luma where highlights should end, by that of the dark frame: less turns skies grey, more
+// turns pale walls white. What is bright even there has more room, lest the glow of a lamp be a
+// flat disc. Were it given from less than 192 on, skies would turn white, too.
 template <class Luma>
 LX_INLINE Luma nearly_white(Luma dark) {
   const Luma glow = (dark - 192) >> 2;
