@@ -23,8 +23,9 @@
 // further processor that its thread may use, take no signals but for their own faults and end when
 // the library is unloaded. A process may exit or fork at any time; the child can go on with any
 // instance on the processor that no call was using. A calling thread must not be cancelled; 256 KB
-// of stack are ample for it. Under a quota of processor time, restrict the thread of the first call
-// to as many processors: with a quota of one, HDR takes 1.4 times as long on eight.
+// of stack are ample for it. The library does not see a quota of processor time, such as that of a
+// container: let the thread of the first call use only as many processors. With a quota of one, HDR
+// takes 1.4 times as long if it may use eight.
 //
 // Arithmetic. Results do not depend on the number of threads, nor on the floating-point state of
 // the caller, who finds that state as it was.
@@ -53,7 +54,7 @@ enum qz_lx_err {
   QZ_LX_ERR_PROCESSING = 2,  // a stage failed
   QZ_LX_ERR_NO_MEMORY = 4,
   QZ_LX_ERR_SIZE_MISMATCH = 8,
-  QZ_LX_ERR_INTERNAL = 16,  // the composition failed
+  QZ_LX_ERR_INTERNAL = 16,  // see each call
   QZ_LX_ERR_BAD_ARGUMENT = 32
 };
 typedef enum qz_lx_err qz_lx_err;
@@ -138,9 +139,15 @@ typedef struct qz_lx_log_env {
 // brings none. Addresses are those that the unit sees; neither they nor handles are ever 0.
 //
 // A run is open_firmware (once), load_firmware, map and set_mapped_arg for argument 1 and perhaps
-// 2, start_firmware, wait_for_firmware, unmap, unload_firmware. An extension is loaded and given
-// its arguments once; a run of it is set_firmware_enabled with 0 and 1, wait_extension, and 0
-// again. Firmware that has finished sets the second word of its argument 1 to 1.
+// 2, start_firmware, wait_for_firmware, unmap, unload_firmware. An extension is loaded, with 3 as
+// `kind`, and given its arguments once; a run of it is set_firmware_enabled with 0 and 1,
+// wait_extension, and 0 again. Finished firmware sets the second word of its argument 1 to 1.
+//
+// open_firmware is given one of these names, followed by _rhm21_7731 if `isp_model` is 7731, or 77
+// with a stepping of 0, else by _rhm21_7730a2:
+//
+//   HDR              multires_v2, warping_v2, deghosting_v2, lumaproc, chromaproc
+//   ULL, extensions  warping_v2_em, mfnr_em, sce_em
 //
 // All functions must be set. 0 is success and a negative result a failure. So is a positive one of
 // map, unmap, set_mapped_arg and load_extension, and of the unloading of an extension. A failed
@@ -157,7 +164,7 @@ typedef struct qz_lx_acc_api {
   int (*start_firmware)(void* isp, uint32_t handle);
   int (*wait_for_firmware)(void* isp, uint32_t handle);
   void* reserved2;
-  uint32_t isp_model;  // with the stepping, it chooses the names of the firmware
+  uint32_t isp_model;
   uint32_t isp_stepping;
   uint32_t fw_version_major;  // for any but version 2.1 the names are null
   uint32_t fw_version_minor;
