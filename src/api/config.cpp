@@ -13,8 +13,8 @@ namespace {
 
 using text = char[1024];
 
-// What a value changes depends on the kind of its setting. A number changes only if the value
-// begins with one.
+// What a value changes depends on the type of its setting: a signed number is decimal, an unsigned
+// one a mask in hexadecimal. Either changes only if the value begins with a number.
 void assign(bool& setting, const char* value) {
   setting = std::string_view(value).starts_with("on");
 }

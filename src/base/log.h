@@ -40,7 +40,8 @@ void qz_lx_log_uninit();
 
 bool qz_lx_log_is_installed();
 
-// Writes one line: 0, or -1 without a logger. May be called from any thread.
+// Writes one line: 0, or -1 without a logger. On a stream it ends the line, even if the text
+// already has a line feed. May be called from any thread.
 int qz_lx_log_message(qz_lx_log_level level, const char* module, const char* function,
                       const char* line, const char* format, ...)
     __attribute__((format(printf, 5, 6)));
