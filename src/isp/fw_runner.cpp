@@ -32,14 +32,14 @@ class firmware_run {
     LX_CHECK(slot.open(acc, id), -1, source, "Failed to open firmware %s", name());
     lap("open_firmware    ");
     const int status = load_and_start();
-    return status < 0 && !end() ? -1 : status;
+    return status < 0 ? end(status) : status;
   }
 
   int wait() {
     const int status = acc.wait_for_firmware(acc.isp, slot.handle());
     if (status < 0) LX_LOG(ERROR, source, "Failed while waiting on firmware %d execution.", id);
     lap("wait_for_firmware    ");
-    return end() ? std::min(status, 0) : -1;
+    return end(std::min(status, 0));
   }
 
  private:
@@ -57,13 +57,14 @@ class firmware_run {
     return 0;
   }
 
-  bool end() {
+  // Gives back what was loaded and mapped. Returns the status, or -1 if that fails.
+  int end(int status) {
     const bool released = id >= qz_lx_fw_warping_em || args.release() == 0;
     if (!released) LX_LOG(ERROR, source, "Failed to release args %d", id);
     lap("release_mapped_args    ");
-    LX_CHECK(slot.unload() >= 0, false, source, "Failed to unload firmware %d", id);
+    LX_CHECK(slot.unload() >= 0, -1, source, "Failed to unload firmware %d", id);
     lap("unload_firmware    ");
-    return released;
+    return released ? status : -1;
   }
 
   const char* name() const {

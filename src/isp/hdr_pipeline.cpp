@@ -26,7 +26,7 @@ std::unique_ptr<hdr_pipeline> hdr_pipeline::make(const qz_lx_context* ctx, ruk_s
   REQUIRE(pipeline, "Out of memory.");
   pipeline->ctx = ctx;
   pipeline->on_unit = target == QZ_LX_TARGET_QVE;
-  pipeline->runners = pipeline->on_unit ? &hdr_firmware_runners : &hdr_reference_runners;
+  pipeline->runners = pipeline->on_unit ? &hdr_firmware_runners : &hdr_processor_runners;
   pipeline->size = size;
   if (!pipeline->allocate_arguments() || !pipeline->allocate_frames()) return nullptr;
   REQUIRE(pipeline->fw_init_map_args_interm(), "Failed to map fw args.");

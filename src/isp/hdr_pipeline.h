@@ -26,7 +26,7 @@ struct qz_lx_hdr_stage_runners {
   int (*lumaproc)(hdr_pipeline& pipeline, const lumaproc_job& job);
   int (*chromaproc)(hdr_pipeline& pipeline, const chromaproc_job& job);
 };
-extern const qz_lx_hdr_stage_runners hdr_firmware_runners, hdr_reference_runners;
+extern const qz_lx_hdr_stage_runners hdr_firmware_runners, hdr_processor_runners;
 
 struct hdr_pipeline : immovable {
   // For frames of that size. Null after an error line.

@@ -79,7 +79,7 @@ int qz_lx_hdr_chromaproc_run_no_acc(hdr_pipeline&, const chromaproc_job& job) {
 }  // namespace
 
 // The start has done all the work.
-constexpr qz_lx_hdr_stage_runners hdr_reference_runners = {
+constexpr qz_lx_hdr_stage_runners hdr_processor_runners = {
     qz_lx_hdr_multires_run_no_acc,   qz_lx_hdr_multires_run_no_acc,
     [](hdr_pipeline&) { return 0; }, qz_lx_hdr_deghosting_run_no_acc,
     qz_lx_hdr_lumaproc_run_no_acc,   qz_lx_hdr_chromaproc_run_no_acc};
