@@ -37,7 +37,8 @@ constexpr bool is_baseline = cpu == ruk_cpu_sse2;
 
 constexpr bool has_byte_shuffle = cpu >= ruk_cpu_ssse3;
 
-// Whether the registers of floats, and those of integers, hold 32 bytes and not 16.
+// Whether the level's registers of floats, and those of integers, hold 32 bytes and not 16. Kernels
+// that are built for level avx2 have wide ones all the same: see core/widest.h.
 constexpr bool has_wide_floats = cpu >= ruk_cpu_avx;
 constexpr bool has_wide_integers = cpu == ruk_cpu_avx2;
 

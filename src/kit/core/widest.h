@@ -1,4 +1,4 @@
-// The widest register of integers that a level has, for the few loops written with intrinsics.
+// The widest register of integers that a build has, and its intrinsics.
 #pragma once
 
 // The header of all intrinsics takes longer to compile than most sources: only avx2 reads it.

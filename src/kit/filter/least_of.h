@@ -3,13 +3,14 @@
 
 #include "kit/core/level.h"
 #include "kit/core/rows.h"
+#include "kit/core/widest.h"
 
 namespace LEVEL {
 namespace {
 
 // The element-wise minimum of `count` runs, in blocks of vectors that stay in registers. The last
 // block may overlap the one before it; a row shorter than a block takes smaller ones.
-template <class T, int Vectors = 4, int Bytes = has_wide_integers ? 32 : 16>
+template <class T, int Vectors = 4, int Bytes = sizeof(widest_register)>
 void least_of(ptrdiff_t length, element<T>* to, rows<const T> runs, int count) {
   typedef T vector __attribute__((vector_size(Bytes), aligned(1), may_alias));
   constexpr ptrdiff_t block = Vectors * Bytes / sizeof(T);
