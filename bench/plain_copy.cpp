@@ -22,10 +22,8 @@ BENCHMARK(copy_plane_8u);
 
 // Makes a level the current one, if the machine has it.
 bool choose_level(std::string_view name) {
-  constexpr std::string_view levels[] = {"sse2",  "sse3", "ssse3", "ssse3_movbe",
-                                         "sse41", "avx",  "avx2"};
   for (int level = 0; level <= ruk_dispatch_index; level++) {
-    if (levels[level] != name) continue;
+    if (ruk_cpu_names[level] != name) continue;
     ruk_dispatch_index = level;
     return true;
   }

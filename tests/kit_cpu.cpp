@@ -161,7 +161,8 @@ TEST(kit_cpu, large_calls_write_past_the_caches) {
   };
   for (const auto& call : calls) {
     EXPECT_EQ(ruk_streams(call.traffic, call.cpu, call.moved, call.row, call.caches), call.streams)
-        << "traffic " << call.traffic << ", level " << call.cpu << ", " << call.moved;
+        << "traffic " << call.traffic << ", level " << ruk_cpu_names[call.cpu] << ", "
+        << call.moved;
   }
 }
 

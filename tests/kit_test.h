@@ -105,7 +105,7 @@ void at_every_level(Body body) {
   const int usual = ruk_dispatch_index;
   for (int cpu = ruk_cpu_sse2; cpu <= highest; cpu++) {
     if (cpu == ruk_cpu_ssse3_movbe) continue;  // the same build as ruk_cpu_ssse3
-    SCOPED_TRACE("level " + std::to_string(cpu));
+    SCOPED_TRACE(std::string("level ") + ruk_cpu_names[cpu]);
     ruk_dispatch_index = cpu;
     body(ruk_cpu_column(cpu));
   }

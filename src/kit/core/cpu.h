@@ -31,6 +31,10 @@ enum ruk_cpu_feature : uint64_t {
   ruk_feature_fam0b_model1 = 0x80000000,
 };
 
+// What the levels are called, in the order of ruk_cpu_column.
+constexpr const char* ruk_cpu_names[] = {"sse2",  "sse3", "ssse3", "ssse3_movbe",
+                                         "sse41", "avx",  "avx2"};
+
 // The processor's features that belong to the current level. Only callers read them: the kit itself
 // goes by the level.
 extern ruk_atomic<uint64_t> ruk_enabled_features;
