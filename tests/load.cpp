@@ -126,7 +126,7 @@ TEST_P(any_target, neither_heeds_nor_changes_the_floating_point_state_of_the_hos
   }
 }
 
-TEST_P(any_target, makes_the_same_pictures_on_every_processor) {
+TEST_P(any_target, makes_the_same_pictures_on_every_processor_with_ssse3) {
   at_every_level([&](ruk_cpu_column cpu) {
     if (cpu < ruk_cpu_ssse3) return;  // where the kit warps otherwise
     EXPECT_TRUE(outputs_of(where, drawn) == alone);
@@ -206,7 +206,7 @@ TEST(process, forks_with_a_handler_that_waits_for_a_call) {
   EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
 
-// With fewer threads or at a lower level the pictures are the same, and only come later.
+// With fewer threads, or at another level from ssse3 on, the same pictures would only come later.
 TEST(process, starts_with_every_processor_and_at_its_own_level) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // which starts a new process
   const auto speed = [](int threads, int level) {
