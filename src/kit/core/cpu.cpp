@@ -130,6 +130,7 @@ uint64_t ruk_features_of(const platform::cpu& cpu) {
   return features;
 }
 
+// The masks must stay: callers read them.
 ruk_cpu_class ruk_classify(uint64_t features) {
   const auto has = [=](uint64_t wanted) { return (features & wanted) == wanted; };
   if (has(ruk_feature_avx | ruk_feature_avx_os)) {

@@ -1,4 +1,4 @@
-// The rules of streaming, for each traffic and level.
+// The rules of streaming, for each traffic and level. They are there for speed, and may change.
 #include "kit/core/streaming.h"
 
 #include <algorithm>

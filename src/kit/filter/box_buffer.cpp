@@ -1,4 +1,5 @@
-// The size of the box filter's work buffer.
+// The size of the box filter's work buffer. It must stay: callers know it, and where the areas lie
+// decides the order in which sums that round are added.
 #include "kit/filter/box.h"
 
 namespace {

@@ -1,8 +1,9 @@
 // The arithmetic of the box filter. One sum for each column under the mask moves down row by row;
 // the window, the sum of the mask's columns, slides along each row. No step grows with the mask.
 //
-// Results are those of sums in single precision. While these cannot round, integers give the same
-// in any order; beyond, every addition is made in its place.
+// Results are those of sums in single precision. While all of these stay within 2^24, none can
+// round, and integers, which cannot overflow then, give the same in any order. Beyond, every
+// addition is made in its place.
 #pragma once
 
 #include <limits>

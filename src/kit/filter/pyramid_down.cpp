@@ -18,7 +18,7 @@ struct place {
   float fraction;
 };
 
-// A level that fuses takes the fraction before the product is rounded, but for the last pixel.
+// A processor that fuses takes the fraction before the product is rounded, but for the last pixel.
 place place_of(int pixel, int count, float rate) {
   const float position = float(pixel) * rate;
   const int sample = int(position);

@@ -37,12 +37,12 @@ ruk_status ruk_pyramid_layer_down_init(ruk_pyramid_down_state** state, ruk_size 
 
 ruk_status ruk_pyramid_layer_down_free_8u_c1(ruk_pyramid_down_state* state);
 
-// `dstRoi` is what ruk_pyramid_get_down_roi gives for `srcRoi`. But from level sse3 on, a source
-// that is no level of the pyramid and yet as high as one has, as a rule, that level's next size.
+// `dstRoi` is what ruk_pyramid_get_down_roi gives for `srcRoi`. But from sse3 on, a source that is
+// no level of the pyramid and yet as high as one has, as a rule, that level's next size.
 //
 // Pixel (x, y) lies over (rate * x, rate * y) of the source, not where a resize has it. Beyond its
 // edges the image is mirrored; the edge itself is not repeated. Results may differ by one between
-// the levels, and between the last columns and the others.
+// processors, and between the last columns and the others.
 KIT_FUNCTION(ruk_status, ruk_pyramid_layer_down_8u_c1, const uint8_t* src, int srcStep,
              ruk_size srcRoi, uint8_t* dst, int dstStep, ruk_size dstRoi,
              ruk_pyramid_down_state* state);

@@ -126,7 +126,7 @@ ruk_status draw(const warp_call& call, motion kind, const warp_plan& plan) {
   return rukStsNoErr;
 }
 
-// A number up to this size counts as zero.
+// Both must stay: they decide which arguments are refused. A number up to the first counts as zero.
 constexpr double vanishing = 1e-200;
 constexpr double agreement = 1e-10;
 
