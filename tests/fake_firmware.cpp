@@ -36,6 +36,7 @@ class programs {
   programs(const fake_unit& unit, bool is_extension) : unit(unit), is_extension(is_extension) {}
 
   void run(const multires_params& block, const multires_params::tables& tables) const {
+    EXPECT_LE(block.levels, 6);
     const auto [width, height, stride] = block.frame;
     const ruk_size extent =
         pyramid_extent({width, height}, block.levels, pyramid_layout::three_taps);

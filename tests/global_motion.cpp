@@ -96,17 +96,20 @@ TEST(global_motion, is_found_within_a_tenth_of_a_pixel) {
   }
 }
 
-TEST(global_motion, of_a_camera_that_turns_by_two_degrees_is_found_in_a_large_frame) {
-  constexpr ruk_size size = {4096, 3072};
-  // The middle moves by 100 pixels and the sides by 150.
+TEST(global_motion, near_the_limit_is_found_in_large_frames) {
+  // Of a camera that turns by two degrees: the middle moves by 100 pixels and the sides by 150.
   const double focal = 2950, c = std::cos(0.034), s = std::sin(0.034);
   const qz_lx_motion pan = {{c, 0, focal * s, 0, 1, 0, -s / focal, 0, c}};
-  const qz_lx_motion truth = qz_lx_homography_recenter(pan, {2047.5, 1535.5});
-  picture reference = scene::draw({size.width, size.height});
-  picture frame = scene::draw({size.width, size.height, 0, std::bit_cast<scene::matrix>(truth)});
-  const auto found =
-      estimate(luma_of(reference.frame()), luma_of(frame.frame()), {}, search_depth(size));
-  EXPECT_LT(corner_error(found.value(), truth, size), 1);
+  const std::pair<ruk_size, qz_lx_motion> cases[] = {
+      {{4096, 3072}, qz_lx_homography_recenter(pan, {2047.5, 1535.5})},
+      {{8000, 512}, {{1, 0, 300, 0, 1, 0, 0, 0, 1}}}};
+  for (const auto& [size, truth] : cases) {
+    picture reference = scene::draw({size.width, size.height});
+    picture frame = scene::draw({size.width, size.height, 0, std::bit_cast<scene::matrix>(truth)});
+    const auto found =
+        estimate(luma_of(reference.frame()), luma_of(frame.frame()), {}, search_depth(size));
+    EXPECT_LT(corner_error(found.value(), truth, size), 1) << size.width;
+  }
 }
 
 // Too much for the coarse levels, which look for a shift alone.

@@ -113,6 +113,14 @@ TEST(hdr_on_the_unit, gives_the_picture_of_the_reference_target) {
   }
 }
 
+TEST(hdr_on_the_unit, asks_for_six_levels_at_most) {
+  hdr_call call(scene::bracket(6144, 512));
+  fake_unit unit;
+  unit_host host(unit);
+  ASSERT_EQ(host.make_hdr(call.output), QZ_LX_ERR_NONE);
+  EXPECT_EQ(call.arguments().pass_to(host.hdr), QZ_LX_ERR_NONE);
+}
+
 TEST(hdr_on_the_unit, is_the_reference_to_the_byte_where_nothing_is_warped) {
   std::array shots = scene::bracket(320, 240);
   shots[0] = shots[1];

@@ -14,7 +14,7 @@ constexpr qz_lx_warp_config warp_config = {warp_border_blended, QZ_LX_ME_PROJECT
                                            QZ_LX_TARGET_REF};
 
 ruk_size room_of_a_pyramid(ruk_size size) {
-  return pyramid_room(size, most_search_levels, pyramid_layout::three_taps);
+  return pyramid_room(size, most_unit_levels, pyramid_layout::three_taps);
 }
 
 }  // namespace

@@ -94,6 +94,10 @@ bool composition::run(const hdr_frames& of_the_host, const qz_frame* irradiance)
   REQUIRE(fw_init_map_args_inout(), "Failed to map input/output buffers.");
   for (int k = 0; k < hdr_frame_count; k++) frames[k] = inputs[k].view();
   pair_exposures(pipeline.size, histograms, pairs);
+  for (exposure_pair& pair : pairs) {
+    qz_lx_me_config& config = pair.config;
+    config.sample_levels = config.search_levels = std::min(config.search_levels, most_unit_levels);
+  }
   watch.lap("Init InOut", 1);
   dump(hdr_dump_inputs, of_the_host, "input");
   dump(hdr_dump_input_post_views, post_views, "input_pv");

@@ -106,7 +106,8 @@ void composition::align() {
     const int i = index + 1;
     // The estimate of a pair goes by the width, even where that is the shorter side, and refuses
     // more levels: without this limit, portrait frames would not be merged.
-    const int levels = std::min(search_depth(unit.size), deepest_search(unit.size.width));
+    const int levels =
+        std::min({search_depth(unit.size), deepest_search(unit.size.width), most_unit_levels});
     const qz_lx_global_me_params search = {levels, QZ_LX_GLOBAL_ME_PROJECTIVE};
     constexpr uint32_t fine_nodes = 2;
     qz_lx_global_me_output found;

@@ -15,7 +15,9 @@ int search_depth(ruk_size size) {
   constexpr unsigned least_rows = 8;
   const auto [shorter, longer] = std::minmax({size.width, size.height});
   const int levels_with_rows = std::bit_width(unsigned(std::max(shorter, 0)) / least_rows);
-  return std::min({deepest_search(longer), most_search_levels, levels_with_rows});
+  // Up to some 6000 pixels six find the most motions, up to twice as many seven, and so on.
+  const int most_levels = 6 + std::bit_width(unsigned(longer) / 6144);
+  return std::min({deepest_search(longer), most_levels, levels_with_rows});
 }
 
 qz_lx_me_result qz_lx_global_me_pyramids(std::span<const pyramid_levels<const uint8_t>> pyramids,

@@ -56,11 +56,13 @@ struct qz_lx_me_config {
 // How many levels over a side of so many pixels still show more than 64 of them; 0 or less if none.
 int deepest_search(int side);
 
-// On how many levels a search does best: 0 or less for frames that are too small. Six bring the
-// widest shake that a warp can undo down to a few pixels, whatever the frame; but the coarse levels
-// of a strip would have no room for points.
-constexpr int most_search_levels = 6;
+// On how many levels a search does best: 0 or less for frames that are too small. They bring
+// the widest shake that a warp can undo down to a few pixels, whatever the frame; but the coarse
+// levels of a strip would have no room for points.
 int search_depth(ruk_size size);
+
+// Where the unit takes part, a search has no more levels: its firmware makes six.
+constexpr int most_unit_levels = 6;
 
 // Frame i has pyramid i, configuration i and motion i; further pyramids may serve as references.
 // All have one geometry. An enabled frame gets its estimate, any other reference frame the
