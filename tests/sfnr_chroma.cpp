@@ -137,8 +137,9 @@ struct sfnr_chroma_engine : testing::Test {
   test_frame output{roll, 42, 300, 48, qz_frame_format_yuv420};
   qz_lx_matrix map = any_noise(roll, {6, 38});
   qz_lx_sfnr_chroma_tuning tuning = {128, 128, {26, -33}};
-  uint32_t runtime = 32 * 256;
-  owned_engine engine = qz_lx_sfnr_chroma_create_cpu(&input, &map, &output, &tuning, &runtime);
+  uint32_t gain_in_256ths = 32 * 256;
+  owned_engine engine =
+      qz_lx_sfnr_chroma_create_cpu(&input, &map, &output, &tuning, &gain_in_256ths);
 
   void SetUp() override { ASSERT_EQ(engine.init(), QZ_LX_ERR_NONE); }
 };
@@ -158,7 +159,7 @@ TEST_F(sfnr_chroma_engine, keeps_an_even_colour_where_the_noise_model_is_zero) {
     for (const noise_model noise : {noise_model{0, 0}, {26, -33}, {2, -3}}) {
       for (const uint32_t word : {0, 650, 768, 1323, 65535}) {
         tuning.noise = noise;
-        runtime = word;
+        gain_in_256ths = word;
         ASSERT_EQ(engine.process(), QZ_LX_ERR_NONE);
         ASSERT_EQ(samples_of(planes_of(output).v), std::vector<uint8_t>(21 * 150, 77));
       }
@@ -187,7 +188,7 @@ TEST_F(sfnr_chroma_engine, says_why_it_refuses) {
   refuses("CHROMA SFNR requires input frame in nv12 format.");
   engine.get()->uninit(engine.get());
   refuses("Engine not initialized.", QZ_LX_ERR_PROCESSING);
-  EXPECT_EQ(qz_lx_sfnr_chroma_create_cpu(&input, nullptr, &output, &tuning, &runtime).init(),
+  EXPECT_EQ(qz_lx_sfnr_chroma_create_cpu(&input, nullptr, &output, &tuning, &gain_in_256ths).init(),
             QZ_LX_ERR_BAD_ARGUMENT);
 }
 

@@ -156,7 +156,7 @@ TEST(wfb, refuses_settings_that_its_filters_cannot_follow) {
 TEST(wfb, takes_its_thresholds_from_tuning_and_gain) {
   const struct {
     uint8_t strength;
-    uint32_t runtime;
+    uint32_t gain_in_256ths;
     float noise_threshold, shift_threshold, noise_variance;
   } cases[] = {{0, 0, 4096, 4, 9.5367e-7},
                {255, 256, 64, 0.0625, 3.8147e-6},
@@ -165,7 +165,7 @@ TEST(wfb, takes_its_thresholds_from_tuning_and_gain) {
     const qz_lx_wfb_tuning tuning = {expected.strength, {64, 32}};
     qz_lx_wfb_settings settings = qz_lx_init_wfb_settings();
     qz_lx_tune_wfb(tuning, settings);
-    qz_lx_wfb_apply_runtime_settings(tuning, expected.runtime, settings);
+    qz_lx_wfb_apply_runtime_settings(tuning, expected.gain_in_256ths, settings);
     EXPECT_NEAR(settings.noise_threshold / expected.noise_threshold, 1, 1e-4);
     EXPECT_NEAR(settings.shift_threshold / expected.shift_threshold, 1, 1e-4);
     EXPECT_NEAR(settings.noise_variance / expected.noise_variance, 1, 1e-4);
@@ -179,8 +179,8 @@ struct wfb_engine : testing::Test {
   test_frame output{roll, 90, 200, 96};
   qz_lx_matrix map = *qz_lx_matrix_alloc(12, 25);
   qz_lx_wfb_tuning tuning = {128, {26, -33}};
-  uint32_t runtime = 32 * 256;
-  owned_engine engine = qz_lx_wfb_create_cpu(&inputs, &output, &map, &tuning, &runtime);
+  uint32_t gain_in_256ths = 32 * 256;
+  owned_engine engine = qz_lx_wfb_create_cpu(&inputs, &output, &map, &tuning, &gain_in_256ths);
 
   void SetUp() override { ASSERT_EQ(engine.init(), QZ_LX_ERR_NONE); }
 };
@@ -198,7 +198,7 @@ TEST_F(wfb_engine, keeps_a_still_picture_where_the_noise_model_is_zero) {
   for (const noise_model noise : {noise_model{0, 0}, {26, -33}, {2, -3}}) {
     for (const uint32_t word : {0, 650, 768, 2122, 65535}) {
       tuning.noise = noise;
-      runtime = word;
+      gain_in_256ths = word;
       ASSERT_EQ(engine.process(), QZ_LX_ERR_NONE);
       EXPECT_EQ(samples_of(luma_of(output)), samples_of(luma_of(inputs[0])));
       for (const float variance : samples_of(variances_of(map))) ASSERT_GT(variance, 1e-11);

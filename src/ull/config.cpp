@@ -48,8 +48,8 @@ ull_algo_params qz_lx_set_algo_params(const qz_lx_ull_config& config, int frame_
   }
 
   const double gain = std::min(config.total_gain, std::numeric_limits<float>::max());
-  const double deviation = config.noise.slope() * gain + config.noise.offset();
-  std::fill_n(params.luma_noise_levels.level.begin(), frame_count, deviation * 256);
+  const double noise = config.noise.slope() * gain + config.noise.offset();
+  std::fill_n(params.luma_noise_levels.level.begin(), frame_count, noise * 256);
 
   const double level = params.luma_noise_levels.level[0];
   params.mfnr_luma_filter.epsilon = params.mfnr_chroma_filter.epsilon = epsilon_of(level);

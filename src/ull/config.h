@@ -45,7 +45,9 @@ struct qz_lx_ull_config {
   ull_algo_params algorithms;  // before the noise of the burst is known
   float total_gain = 0;
   qz_lx_runtime_params runtime_copy = {};
-  float luma_offset = 0;  // of the post step's filters from the noise level
+  // Of epsilons from the noise level. The first changes only ull_post_pf, the second also the
+  // contrast enhancement.
+  float luma_offset = 0;
   float chroma_offset = 0;
   noise_model noise = {};
 };

@@ -17,9 +17,12 @@ struct qz_lx_noise_levels {
 };
 
 struct qz_lx_ghost_map_params {
-  double deghost_factor = 1.398;  // where the base frame weighs more than half of it lies a ghost
-  int32_t min_radius = 3;         // by which ghosts are widened, in blocks of 8 x 8 pixels
-  int32_t box_radius = 2;         // and then softened
+  // Where the base frame weighs more than half of it lies a ghost. This acts in steps, since frames
+  // weigh whole powers of e against the base frame: with two, all strengths from 87 on are alike.
+  // What counts as a difference is up to tolerated_sums().
+  double deghost_factor = 1.398;
+  int32_t min_radius = 3;  // by which ghosts are widened, in blocks of 8 x 8 pixels
+  int32_t box_radius = 2;  // and then softened
 };
 
 // A composition always sets the noise levels, the `deghost_factor` and the epsilons anew.

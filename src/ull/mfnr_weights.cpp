@@ -110,7 +110,8 @@ void calculate_weights_row(const qz_lx_noise_levels& levels, const plane_stack<u
   std::fill_n(totals, size.width, full_weight);
 
   // Noise alone takes the luma of some blocks a little too far. With two frames each would be a
-  // ghost, while with more the others have to agree.
+  // ghost, while with more the others have to agree. So two frames skip the weight 1 / e: from 1.42
+  // on, whose square is 2, it is 1 / e^2.
   const float by_noise = weights.count() == 2 ? 1.42f : 1;
   for (int i = 1; i < weights.count(); i++) {
     int16_t* const values = reinterpret_cast<int16_t*>(weights[i][row]);

@@ -8,7 +8,8 @@
 #include "util/plane.h"
 #include "util/scalar_math.h"
 
-// The deviation of a sample, of 1, is slope() * gain + offset().
+// A sensor's noise: slope() * gain + offset(). In version 2 it is the deviation of a sample, of 1.
+// In version 1, 256 times it is the variance that the filters take for noise.
 struct noise_model {
   uint16_t noise_dev_slope;
   int16_t noise_dev_offset;
@@ -18,7 +19,7 @@ struct noise_model {
 };
 
 // Engines are given the total gain in 256ths.
-inline float gain_of(uint32_t runtime) { return runtime / 256.0f; }
+inline float gain_of(uint32_t gain_in_256ths) { return gain_in_256ths / 256.0f; }
 
 // The factor that a tuning byte stands for: from 1/8 over about 1 to 8.
 inline float scale_of(uint8_t strength) {

@@ -29,7 +29,7 @@ struct qz_lx_sfnr_chroma_engine : qz_lx_engine {
   const qz_lx_matrix* noise_map;
   const qz_frame* output;
   const qz_lx_sfnr_chroma_tuning* tuning;
-  const uint32_t* runtime;
+  const uint32_t* runtime;                   // the gain in 256ths
   qz_lx_sfnr_chroma_settings settings = {};  // as tuned: a run scales a copy
   bool initialized = false;
 };
@@ -83,11 +83,12 @@ void qz_lx_tune_sfnr_chroma(const qz_lx_sfnr_chroma_tuning& tuning,
 }
 
 void qz_lx_sfnr_chroma_apply_runtime_settings(const qz_lx_sfnr_chroma_tuning& tuning,
-                                              uint32_t runtime,
+                                              uint32_t gain_in_256ths,
                                               qz_lx_sfnr_chroma_settings& settings) {
+  constexpr float counted_share = 0.3692f;  // of the noise that the gain adds
   const noise_model noise = tuning.noise;
-  const float factor =
-      qz_lx_noise_model_factor(noise.slope(), noise.offset(), 0.3692f, gain_of(runtime));
+  const float factor = qz_lx_noise_model_factor(noise.slope(), noise.offset(), counted_share,
+                                                gain_of(gain_in_256ths));
   widen(settings, factor * float(2 * settings.ds_ratio));
   log_sfnr_chroma_settings(settings);
 }
@@ -95,9 +96,9 @@ void qz_lx_sfnr_chroma_apply_runtime_settings(const qz_lx_sfnr_chroma_tuning& tu
 owned_engine qz_lx_sfnr_chroma_create_cpu(const qz_frame* input, const qz_lx_matrix* noise_map,
                                           const qz_frame* output,
                                           const qz_lx_sfnr_chroma_tuning* tuning,
-                                          const uint32_t* runtime) {
+                                          const uint32_t* gain_in_256ths) {
   constexpr qz_lx_engine_ops ops = {
       .init = slot<init>, .uninit = slot<uninit>, .process_start = slot<process_start>};
   return create_engine<qz_lx_sfnr_chroma_engine>(__func__, ops, input, noise_map, output, tuning,
-                                                 runtime);
+                                                 gain_in_256ths);
 }

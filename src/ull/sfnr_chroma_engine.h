@@ -17,7 +17,7 @@ constexpr qz_lx_sfnr_chroma_settings qz_lx_init_sfnr_chroma_settings() { return 
 void qz_lx_tune_sfnr_chroma(const qz_lx_sfnr_chroma_tuning& tuning,
                             qz_lx_sfnr_chroma_settings& settings);
 void qz_lx_sfnr_chroma_apply_runtime_settings(const qz_lx_sfnr_chroma_tuning& tuning,
-                                              uint32_t runtime,
+                                              uint32_t gain_in_256ths,
                                               qz_lx_sfnr_chroma_settings& settings);
 
 // From NV12 to yuv420, by the noise map of WFB. All five stay the caller's. Every run reads them
@@ -25,4 +25,4 @@ void qz_lx_sfnr_chroma_apply_runtime_settings(const qz_lx_sfnr_chroma_tuning& tu
 owned_engine qz_lx_sfnr_chroma_create_cpu(const qz_frame* input, const qz_lx_matrix* noise_map,
                                           const qz_frame* output,
                                           const qz_lx_sfnr_chroma_tuning* tuning,
-                                          const uint32_t* runtime);
+                                          const uint32_t* gain_in_256ths);

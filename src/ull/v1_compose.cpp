@@ -1,6 +1,6 @@
 // The story of a dark burst in version 1: register, merge, enhance the contrast.
 //
-// It is told in the host's own buffers, which are planar from the start. The merge lands in the
+// It is told in the host's own buffers, whose NV12 it makes planar first. The merge lands in the
 // second of the frames that take part, and the finished picture in the base frame.
 #include <algorithm>
 

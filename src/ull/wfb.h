@@ -23,7 +23,9 @@ struct qz_lx_wfb_settings {
   int32_t max_width = 7;
   int32_t box_width = 3;
 
-  float noise_variance = 0.0001f;      // of a sample of one frame
+  float noise_variance = 0.0001f;  // of a sample of one frame
+
+  // These change only the noise map.
   float temporal_nr_strength = 0.15f;  // at 0 the mean of n frames is said to keep 1 / n of it
   float radial_noise_gain = 0;         // only tests change this and the next
   std::array<float, 17> luma_noise_lut = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1};

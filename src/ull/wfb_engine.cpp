@@ -26,7 +26,7 @@ struct qz_lx_wfb_engine : qz_lx_engine {
   const qz_frame* output;
   qz_lx_matrix* noise_map;
   const qz_lx_wfb_tuning* tuning;
-  const uint32_t* runtime;
+  const uint32_t* runtime;           // the gain in 256ths
   qz_lx_wfb_settings settings = {};  // as tuned: a run scales a copy
   bool initialized = false;
 };
@@ -84,11 +84,13 @@ void qz_lx_tune_wfb(const qz_lx_wfb_tuning& tuning, qz_lx_wfb_settings& settings
   settings.shift_threshold /= scale;
 }
 
-void qz_lx_wfb_apply_runtime_settings(const qz_lx_wfb_tuning& tuning, uint32_t runtime,
+void qz_lx_wfb_apply_runtime_settings(const qz_lx_wfb_tuning& tuning, uint32_t gain_in_256ths,
                                       qz_lx_wfb_settings& settings) {
-  const float slope = tuning.noise.slope(), offset = tuning.noise.offset(), gain = gain_of(runtime);
+  constexpr float counted_share = 0.211f;  // of the noise that the gain adds
+  const float slope = tuning.noise.slope(), offset = tuning.noise.offset();
+  const float gain = gain_of(gain_in_256ths);
   const float deviation = std::max(std::abs(offset + slope * gain), least_noise_deviation);
-  const double factor = qz_lx_noise_model_factor(slope, offset, 0.211f, gain);
+  const double factor = qz_lx_noise_model_factor(slope, offset, counted_share, gain);
   const double ratio = settings.downscale_ratio;
   settings.noise_variance = deviation * deviation;
   settings.noise_threshold = float(settings.noise_threshold * (ratio * ratio) * (factor * factor));
@@ -97,8 +99,9 @@ void qz_lx_wfb_apply_runtime_settings(const qz_lx_wfb_tuning& tuning, uint32_t r
 
 owned_engine qz_lx_wfb_create_cpu(const std::span<const qz_frame>* inputs, const qz_frame* output,
                                   qz_lx_matrix* noise_map, const qz_lx_wfb_tuning* tuning,
-                                  const uint32_t* runtime) {
+                                  const uint32_t* gain_in_256ths) {
   constexpr qz_lx_engine_ops ops = {
       .init = slot<init>, .uninit = slot<uninit>, .process_start = slot<process_start>};
-  return create_engine<qz_lx_wfb_engine>(__func__, ops, inputs, output, noise_map, tuning, runtime);
+  return create_engine<qz_lx_wfb_engine>(__func__, ops, inputs, output, noise_map, tuning,
+                                         gain_in_256ths);
 }
