@@ -236,9 +236,11 @@ exit_status hdr(const request& request) {
   // The fallback is a copy of the middle exposure. A composition may equal that too, as when all
   // three are alike: then the log tells, unless it is configured to go elsewhere.
   if (!is_composed && made.result == middle.pixels) {
+    // An exposure may be shifted by 3.9% of a side, and downward by three rows less.
+    const bool is_too_small = width < 8 || 0.039 * height < 3;
     const bool is_too_wide = request.target == QZ_LX_TARGET_REF && width > 8064;
     return deliver(request, made, middle,
-                   width < 8 || height < 77        ? "the pictures are too small"
+                   is_too_small                    ? "the pictures are too small"
                    : is_too_wide                   ? "version 2 takes no more than 8064 columns"
                    : has_fallen_back && !is_shaken ? "memory ran out"
                                                    : no_match);

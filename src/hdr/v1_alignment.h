@@ -3,7 +3,8 @@
 
 #include "hdr/exposure_pairs.h"
 
-// Writes the motions of the pairs. A frame whose motion is not found is left out.
+// Writes the motions of the pairs. A frame whose motion is not found is left out; whether one has
+// moved too far is up to the composition.
 ruk_status estimate_motions(const hdr_frames& frames, exposure_pairs& pairs);
 
 // Warps a 4:2:0 picture, mirrored beyond its sides. Deghosting covers the mirrored part with the

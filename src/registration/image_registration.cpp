@@ -49,8 +49,8 @@ std::optional<qz_lx_motion> motion_between(const multires_pyramid& base,
 }
 
 // Finds the motions that a warp can undo. False if there was no memory for the pyramids.
-bool estimate_motions(std::span<const qz_frame> frames, int base, ruk_size size,
-                      std::optional<qz_lx_motion>* motions) {
+bool find_motions(std::span<const qz_frame> frames, int base, ruk_size size,
+                  std::optional<qz_lx_motion>* motions) {
   const int count = int(frames.size());
   // The kit makes no pyramid of one level.
   const int depth = std::max(search_depth(size), 2);
@@ -142,8 +142,8 @@ qz_lx_err qz_lx_image_registration(int base, std::span<const qz_frame> frames,
   }
   const std::unique_ptr<std::optional<qz_lx_motion>[]> motions(
       new (std::nothrow) std::optional<qz_lx_motion>[count]);
-  LX_CHECK(motions && estimate_motions(frames, base, size, motions.get()), QZ_LX_ERR_NO_MEMORY,
-           entry, "Out of memory");
+  LX_CHECK(motions && find_motions(frames, base, size, motions.get()), QZ_LX_ERR_NO_MEMORY, entry,
+           "Out of memory");
 
   stopwatch watch;
   std::optional<uint32_t> failed;  // a bit for each of the first 32 frames

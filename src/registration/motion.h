@@ -53,13 +53,14 @@ block_corners qz_lx_motion_map_block(float x0, float y0, uint32_t width, uint32_
 float margin_along(int32_t side);
 
 // Whether a corner of the frame moves by more than the margins. Downward there are three rows less
-// room, so that a frame of fewer than 77 rows exceeds them even at rest.
+// room, so that a frame of fewer than 77 rows exceeds them even at rest. The motion is taken about
+// the outer corner of the margins, so that a zoom or a turn counts for some pixels more or less.
 bool qz_lx_motion_exceeds_margins(int32_t width, int32_t height, const qz_lx_motion& motion);
 // The same for the corners of a block of another size, within the bands of the frame.
 bool block_exceeds_margins(ruk_size block, ruk_size frame, const qz_lx_motion& motion);
 
-// A frame inside borders that are wide enough, give or take a pixel, for any motion within the
-// margins.
+// A frame inside borders that are wide enough, give or take as many pixels, for any motion within
+// the margins.
 struct warp_margins {
   ruk_size padded;
   ruk_point margin;  // where the frame begins

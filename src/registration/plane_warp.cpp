@@ -52,6 +52,7 @@ ruk_status warp_tiles(plane<const uint8_t> padded, ruk_point offset, plane<uint8
   platform::parallel_each(grid.count(), [&](int index) {
     const ruk_rect tile = grid[index];
     const ruk_rect place = shifted(tile, offset);
+    // On the left and at the top it is moved into the plane, not cut.
     const ruk_rect window =
         cut_to({std::max(place.x - reach.width, 0), std::max(place.y - reach.height, 0),
                 grid.tile.width + 2 * reach.width, grid.tile.height + 2 * reach.height},

@@ -1,9 +1,10 @@
 // Undoes a motion: each pixel of the destination takes the source, interpolated linearly, at the
 // position to which the motion takes it.
 //
-// The warps go tile by tile and look for a source no further away than the margins. Source and
-// destination do not overlap. A status is 0 or the kit's errors, combined bit by bit; after an
-// error the destination is not whole.
+// The warps go tile by tile and look for a source no further away than the margins, or up to twice
+// as far to the right of the first column of tiles and below the first row. Source and destination
+// do not overlap. A status is 0 or the kit's errors, combined bit by bit; after an error the
+// destination is not whole.
 #pragma once
 
 #include "lx.h"

@@ -73,7 +73,7 @@ int qz_lx_calc_warp_coords(qz_lx_warp_descr& descr, ruk_size frame, const warp_m
   if (margin.x != (padded.width - blocks.width) / 2) return 1;
   if (margin.y != (padded.height - blocks.height) / 2) return 1;
 
-  // The bands turn the frame about the corner of its margins.
+  // The extents take the motion about the corner of the padded frame.
   const block_corners moved =
       qz_lx_motion_map_block(float(margin.x), float(margin.y), blocks.width, blocks.height, motion);
   if (!moved.are_finite()) return 1;
