@@ -9,6 +9,7 @@
 #include "hdr/deghost_loops.h"
 #include "hdr/instance.h"
 #include "hdr/luma_blend.h"
+#include "hdr/noise_levels.h"
 #include "hdr/shoulder.h"
 #include "hdr/uneven_light.h"
 #include "library_test.h"
@@ -304,7 +305,8 @@ TEST(hdr_stages, deghosting_mixes_in_the_matched_reference) {
       }
       params.direction = std::max(settings.direction, 0);
       const test_frame made = deghosted(reference, other, params);
-      const uneven_light light({planes_of(reference), planes_of(other)}, params);
+      const uneven_light light({planes_of(reference), planes_of(other)}, params,
+                               noise_of(planes_of(reference), params));
       plain_deghost{reference, other, params, light}.expect(made);
       with_both_builds(
           [&] { EXPECT_TRUE(deghosted(reference, other, params).bytes == made.bytes); });
@@ -492,14 +494,14 @@ TEST(hdr_stages, deghosting_leaves_no_stain_beside_a_ghost) {
 // alone is, and gets the haze, too.
 TEST(hdr_stages, deghosting_tells_light_from_motion) {
   dice roll;
-  const ruk_size size = {640, 480};
-  const auto haze = [](int x) { return 12 - 12 * std::cos(std::min(x, 320) * 0.00981748f); };
+  const ruk_size size = {1280, 960};
+  const auto haze = [](int x) { return 12 - 12 * std::cos(std::min(x, 640) * 0.00490874f); };
   const test_frame reference = painted(size, 60, 128, 128), other = painted(size, 0, 128, 128);
-  fill_plane(luma_of(reference).region(320, 0, 320, 200), 160);
+  fill_plane(luma_of(reference).region(640, 0, 640, 400), 160);
   for (int y = 0; y < size.height; y++) {
     for (int x = 0; x < size.width; x++) {
-      const bool is_wall = x >= 320 && y < 200;
-      const bool has_moved = x >= 460 && x < 500 && y >= 300 && y < 420;
+      const bool is_wall = x >= 640 && y < 400;
+      const bool has_moved = x >= 920 && x < 1000 && y >= 600 && y < 840;
       const double luma = (is_wall ? 190 : 60) + haze(x) + (has_moved ? 40 : 0);
       luma_of(other)[y][x] = uint8_t(luma + roll.between(-3, 3));
     }
@@ -512,9 +514,9 @@ TEST(hdr_stages, deghosting_tells_light_from_motion) {
       EXPECT_EQ(image(luma_of(made).region(part)).samples,
                 image(luma_of(other).region(part)).samples);
     };
-    expect_same({0, 0, 300, 480});
-    expect_same({340, 0, 300, 160});
-    EXPECT_NEAR(luma_of(made)[360][480], 84, 14);
+    expect_same({0, 0, 600, 960});
+    expect_same({680, 0, 600, 340});
+    EXPECT_NEAR(luma_of(made)[720][960], 84, 14);
   });
 }
 
@@ -540,17 +542,43 @@ TEST(hdr_stages, deghosting_keeps_a_sky_that_the_tables_cannot_explain) {
   });
 }
 
+// The dark frame shows three quarters of each level.
+qz_lx_deghost_params for_a_dark_sky() {
+  qz_lx_deghost_params params = without_tables(default_config().deghost_configs[0]);
+  params.direction = -1;
+  fill_tables(params, [](int v) { return v * 3 / 4; });
+  return params;
+}
+
 // A drifting cloud has made one side of the sky lighter by a tenth.
 TEST(hdr_stages, deghosting_leaves_an_even_sky_without_clouds) {
   const ruk_size size = {640, 480};
   const test_frame reference = painted(size, 200, 128, 128), other = painted(size, 0, 128, 128);
   generate_plane(luma_of(other), [](int x, int) { return 150 + std::clamp(x - 160, 0, 320) / 22; });
-  qz_lx_deghost_params params = without_tables(default_config().deghost_configs[0]);
-  params.direction = -1;
-  fill_tables(params, [](int v) { return v * 3 / 4; });
+  const qz_lx_deghost_params params = for_a_dark_sky();
   with_both_builds([&] {
     const test_frame made = deghosted(reference, other, params);
     EXPECT_EQ(image(luma_of(made)).samples, image(luma_of(other)).samples);
+  });
+}
+
+// What is hardly lighter than the sky has moved if it has an outline. A soft cloud has none.
+TEST(hdr_stages, deghosting_tells_a_cloud_from_what_is_as_pale) {
+  const ruk_size size = {1280, 960};
+  const test_frame reference = painted(size, 200, 128, 128), other = painted(size, 0, 128, 128);
+  generate_plane(luma_of(other), [](int x, int y) {
+    const double radius = std::min(std::hypot(x - 400, y - 400), 400.0);
+    return 160 + int(10 * std::cos(radius * 0.00785398));
+  });
+  fill_plane(luma_of(other).region(900, 200, 300, 500), 170);
+  const qz_lx_deghost_params params = for_a_dark_sky();
+  with_both_builds([&] {
+    const test_frame made = deghosted(reference, other, params);
+    const auto sky = [](const qz_frame& frame) {
+      return image(luma_of(frame).region(0, 0, 860, 960)).samples;
+    };
+    EXPECT_EQ(sky(made), sky(other));
+    EXPECT_NEAR(luma_of(made)[450][1050], 150, 5);
   });
 }
 

@@ -7,6 +7,13 @@
 
 #include "util/plane.h"
 
+typedef float colour __attribute__((vector_size(16)));  // R, G, B
+
+// The greatest of the differences in R, G and B.
+inline float distance(colour a, colour b) {
+  return std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])});
+}
+
 // Its mean colour, and the highest level in it.
 struct block {
   std::array<int, 3> rgb;
@@ -21,4 +28,9 @@ inline block block_at(yuv_planes<const uint8_t> frame, int x, int y) {
   const std::array rgb = {channel(1.402f * v), channel(-0.344136f * u - 0.714136f * v),
                           channel(1.772f * u)};
   return {rgb, std::ranges::max(rgb) + std::max({y0[0], y0[1], y1[0], y1[1]}) - luma};
+}
+
+inline colour colour_of(yuv_planes<const uint8_t> frame, int x, int y) {
+  const auto [r, g, b] = block_at(frame, x, y).rgb;
+  return colour{float(r), float(g), float(b)};
 }

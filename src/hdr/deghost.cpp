@@ -10,6 +10,7 @@
 #include "hdr/deghost_loops.h"
 #include "hdr/doubts.h"
 #include "hdr/level_curves.h"
+#include "hdr/noise_levels.h"
 #include "hdr/uneven_light.h"
 #include "hdr/usual_colours.h"
 #include "kit/core/move.h"
@@ -29,68 +30,9 @@ constexpr int border = smoothing_reach + 1;
 constexpr int unit_gain = 16;
 constexpr int reliability_gain = 32;  // less leaves outlines of what has moved, more pale rims
 
-constexpr int bright = 128;  // as a sky is, and there the tables err more
-
-// How far a table may lead astray at a level: what a few levels more or less would make of it, but
-// for the 2 a level that the ramps allow for. Hardly anything else may be as bright as a sky. Then
-// a table leaps there from one thing to another, and may be wrong by all of that.
-uint8_t doubt_about(const uint8_t (&table)[256], int level, int few) {
-  const int darker = std::max(level - few, 0);
-  const bool is_empty = darker > 0 && table[darker] == 0;  // nothing else is that dark
-  const int below = is_empty ? 0 : table[level] - table[darker];
-  const int above = table[std::min(level + few, 255)] - table[level];
-  const int leap = std::max(below, above), doubt = std::max(leap - 2 * few, 0);
-  return uint8_t(level < bright ? doubt : std::min(2 * doubt, leap));
-}
-
-constexpr int most_noise = 8;  // less leaves specks, more leaves what has moved
-
-// What is nearly black is cut off and hides its noise.
-bool shows_noise(int level) { return level >= 20 && level < bright; }
-
-// How many levels of a frame are noise: three times its deviation in a block. That is what sets
-// blocks apart from those beside them in the most even quarter of the frame.
-int noise_in(yuv_planes<const uint8_t> frame) {
-  constexpr int rows = 64, apart = 5;  // coarse grain hardly shows from one block to the next
-  constexpr int least = 2;             // what rounding may do
-  int counts[most_noise + 1] = {}, blocks = 0;
-  for (int i = 0; i < rows; i++) {
-    const int y = 2 * (i * frame.u.height / rows);
-    const uint8_t *const top = frame.y[y], *const bottom = frame.y[y + 1];
-    const auto sum = [=](int x) {
-      return top[2 * x] + top[2 * x + 1] + bottom[2 * x] + bottom[2 * x + 1];
-    };
-    for (int x = apart; x < frame.u.width - apart; x += apart) {
-      if (!shows_noise(sum(x) / 4)) continue;
-      const int difference = std::abs(2 * sum(x) - sum(x - apart) - sum(x + apart));
-      counts[std::clamp(difference, least, most_noise)]++;
-      blocks++;
-    }
-  }
-  int noise = least, calmer = counts[least];
-  while (4 * calmer <= blocks && noise < most_noise) calmer += counts[++noise];
-  return noise;
-}
-
-// Where a table is steep, as for a sky at night, one level of the reference stands for many of the
-// other frame's. Its noise looks like motion there, and a trace of colour that it has lost in the
-// dark becomes another colour. So what a few levels explain is no motion.
-noise_levels noise_of(yuv_planes<const uint8_t> reference, const qz_lx_deghost_params& params) {
-  const int usual = noise_in(reference);
-  noise_levels noise = {};
-  for (int level = 0; level < 256; level++) {
-    const int few = shows_noise(level) ? usual : most_noise;
-    noise.luma[level] = doubt_about(params.luts[1], level, few);  // a luma is mostly green
-    for (const auto& table : params.luts) {
-      noise.colour[level] = std::max(noise.colour[level], doubt_about(table, level, few));
-    }
-  }
-  return noise;
-}
-
 void map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
-                const uneven_light& light, const ghost_maps<uint8_t>& raw) {
-  const noise_levels noise = noise_of(frames.reference, params);
+                const noise_levels& noise, const uneven_light& light,
+                const ghost_maps<uint8_t>& raw) {
   parallel_bands(raw.luma.size(), heavy_work, [&](int first, int last) {
     const auto part = [&](plane<uint8_t> map) { return map.data ? map.band(first, last) : map; };
     deghost_roi_match_row(
@@ -174,9 +116,10 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
                                    is_dark ? map(3) : plane<uint8_t>{}};
   const frame_pair frames = {reference, other};
   if (is_dark) keep_near_curves(frames, params);
-  const uneven_light light(frames, params);
+  const noise_levels noise = noise_of(reference, params);
+  const uneven_light light(frames, params, noise);
   LX_CHECK(light, rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
-  map_ghosts(frames, params, light, raw);
+  map_ghosts(frames, params, noise, light, raw);
   std::unique_ptr<usual_colours> usual;  // too large for the stack of some hosts' threads
   if (is_dark) {
     usual = new_record<usual_colours>();

@@ -204,15 +204,14 @@ LX_INLINE yuv_block without_grain(const yuv_planes<const uint8_t>& frame, int ro
   return {{top, bottom}, of_parity(chroma, 0), of_parity(chroma, 1)};
 }
 
-LX_INLINE usual_colours::colour colour_of(const bytes (&rgb)[3], int pixel) {
-  return usual_colours::colour{float(rgb[0][pixel]), float(rgb[1][pixel]), float(rgb[2][pixel])};
+LX_INLINE colour colour_of(const bytes (&rgb)[3], int pixel) {
+  return colour{float(rgb[0][pixel]), float(rgb[1][pixel]), float(rgb[2][pixel])};
 }
 
 // Gives that share of what is full in the reference the level that is usual there. Few blocks need
 // it: inlined, it would slow down the others.
 [[gnu::noinline]] void restore_full(rgb_block& matched, const rgb_block& reference, words share,
                                     const usual_colours& usual, int row, run at) {
-  using colour = usual_colours::colour;
   constexpr int ramp = 16;
   for (int i = 0; i < at.count; i++) {
     if (share[i] == 0) continue;

@@ -22,10 +22,11 @@ struct frame_pair {
   yuv_planes<const uint8_t> reference, other;
 };
 
-// How much of a difference is put down to noise and lost colours of the reference.
+// What noise and lost colours of the reference explain, in levels of the other frame.
 struct noise_levels {
-  uint8_t luma[256];    // by its green
-  uint8_t colour[256];  // by the least of R, G and B
+  uint8_t luma[256];    // by its green: how much of a difference
+  uint8_t colour[256];  // by the least of R, G and B: likewise
+  uint8_t edge[256];    // by its green: how much of a step from one place to the next
 };
 
 class uneven_light;

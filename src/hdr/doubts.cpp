@@ -13,8 +13,6 @@
 
 namespace {
 
-using colour = usual_colours::colour;
-
 void mark_as_moved(const ghost_maps<uint8_t>& raw, int x, int y) {
   raw.reliability[y][x] = raw.luma[y][x] = raw.chroma[y][x] = 255;
 }

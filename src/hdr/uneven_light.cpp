@@ -5,95 +5,163 @@
 
 namespace {
 
-// Where lines of the grid cross.
-struct node {
-  float difference[3];  // of the frames around it
-  float light[3];       // what of that is light
-  float shown;          // the green of the other frame
+// What the frames show around a node of the grid.
+struct view {
+  colour matched, other;  // the reference at the exposure of the other frame, and that frame
+  float least_edge;       // lower ones are noise
+  float trust;            // whether the difference may be light: from 0 to 1
+  bool is_full;           // so the reference does not tell its level
+
+  colour difference() const { return matched - other; }
 };
 
-node node_at(const frame_pair& frames, const qz_lx_deghost_params& params, ruk_point place,
-             int side) {
-  constexpr int samples = 5;  // across and down
+view view_at(const frame_pair& frames, const qz_lx_deghost_params& params,
+             const noise_levels& noise, ruk_point node, int side) {
+  constexpr int samples = 3;  // across and down
+  constexpr float share = 1.0f / (samples * samples);
   const ruk_size map = frames.reference.u.size();
-  const auto sample = [&](int middle, int i, int length) {
-    return std::clamp(middle + (2 * i + 1 - samples) * side / (2 * samples), 0, length - 1);
+  const auto sample = [=](int middle, int i, int length) {
+    return std::clamp(middle + (i - samples / 2) * side / 2, 0, length - 1);
   };
-  node found = {};
-  float count = 0;
+  view found = {};
+  float full = 0;
   for (int i = 0; i < samples * samples; i++) {
-    const int x = sample(place.x, i % samples, map.width);
-    const int y = sample(place.y, i / samples, map.height);
-    const auto seen = block_at(frames.reference, x, y).rgb;
-    const auto shown = block_at(frames.other, x, y).rgb;
-    float difference[3], most = 0;
-    for (int c = 0; c < 3; c++) {
-      difference[c] = float(params.luts[c][seen[c]] - shown[c]);
-      most = std::max(most, std::abs(difference[c]));
-    }
-    // From there on a difference is motion, which the bright frame shows the most, and the dark one
-    // where it is bright. What is more than half of it counts less and less, or the picture would
-    // jump when the hand shakes. Less leaves stains, more leaves ghosts.
-    const float motion = params.direction < 0 ? std::max(0.14f * float(shown[1]), 10.0f) : 80;
-    const float share = std::clamp(2 - 2 * most / motion, 0.0f, 1.0f);
-    for (int c = 0; c < 3; c++) found.difference[c] += share * difference[c];
-    count += share;
-    found.shown += float(shown[1]) / (samples * samples);
+    const int x = sample(node.x, i % samples, map.width);
+    const int y = sample(node.y, i / samples, map.height);
+    // The mean of the levels, for a table is bent: at the rim of a lamp, the level of the mean is
+    // another.
+    const auto reference = block_at(frames.reference, x, y).rgb;
+    for (int c = 0; c < 3; c++) found.matched[c] += share * params.luts[c][reference[c]];
+    found.other += share * colour_of(frames.other, x, y);
+    found.least_edge += share * noise.edge[reference[1]];
+    if (std::ranges::max(reference) >= nearly_full) full += share;
   }
-  for (int c = 0; c < 3; c++) {
-    found.difference[c] /= std::max(count, 1.0f);
-    found.light[c] = found.difference[c];
-  }
+  const bool is_dark = params.direction < 0;
+  found.is_full = is_dark && full > 0.5f;
+  // From there on a difference is motion, which the bright frame shows the most. Less leaves
+  // stains.
+  const float motion = is_dark ? 25 : 80;
+  const float trust = 2 - 2 * distance(found.matched, found.other) / motion;
+  found.trust = found.is_full ? 0 : std::clamp(trust, 0.0f, 1.0f);
   return found;
 }
 
-// Light rises little by little, or at an edge that both frames show. What ends in one of them alone
-// has moved, so what lies behind that end keeps no more light than what lies before.
-void keep_near(const node& beside, node& here) {
-  constexpr float spare = 5;   // levels more than the difference rises: less leaves stains
-  constexpr float faint = 20;  // the least edge: more leaves ghosts that have little contrast
-  const auto rise = [&](int c) { return std::abs(here.difference[c] - beside.difference[c]); };
-  const float in_other = here.shown - beside.shown;
-  const float in_reference = in_other + here.difference[1] - beside.difference[1];
-  const float edge = std::max({faint, std::abs(in_other), std::abs(in_reference)});
-  const float share = std::max(1 - std::max({rise(0), rise(1), rise(2)}) / edge, 0.0f);
-  for (int c = 0; c < 3; c++) {
-    const float near = beside.light[c], step = share * (rise(c) + spare);
-    here.light[c] =
-        std::clamp(here.light[c], std::min(near, 0.0f) - step, std::max(near, 0.0f) + step);
-  }
+// By how much light rises from one node to the next: as the difference does, unless just one frame
+// has an edge there. That is the outline of something that has moved.
+colour rise(const view& from, const view& to) {
+  if (from.is_full || to.is_full) return colour{};
+  const colour before = from.difference(), after = to.difference();
+  const float edge = std::max({from.least_edge, to.least_edge, distance(from.matched, to.matched),
+                               distance(from.other, to.other)});
+  return (after - before) * std::max(1 - distance(before, after) / edge, 0.0f);
 }
 
-void find_light(plane<node> nodes) {
-  for (int y = 0; y < nodes.height; y++) {
-    for (int x = 0; x < nodes.width; x++) {
-      if (x > 0) keep_near(nodes[y][x - 1], nodes[y][x]);
-      if (y > 0) keep_near(nodes[y - 1][x], nodes[y][x]);
+// The light at a node is the mean of what the four beside it expect, each with the rise from there,
+// and of a little of the difference. All but their own light is in `sum`.
+struct node {
+  colour sum, light;
+  float pull;  // the weight of the difference
+};
+
+// Beyond an edge of the grid lies the node itself.
+template <class T, class Step>
+void for_each_beside(plane<T> grid, int x, int y, const Step& step) {
+  step(grid[y][std::max(x - 1, 0)]);
+  step(grid[y][std::min(x + 1, grid.width - 1)]);
+  step(grid[std::max(y - 1, 0)][x]);
+  step(grid[std::min(y + 1, grid.height - 1)][x]);
+}
+
+colour expected_at(plane<node> nodes, int x, int y) {
+  colour sum = nodes[y][x].sum;
+  for_each_beside(nodes, x, y, [&](const node& beside) { sum += beside.light; });
+  return sum;
+}
+
+// The four nodes around a place on a grid of each second line. Some of them may be the same.
+template <class Step>
+void for_each_around(plane<node> coarse, int x, int y, const Step& step) {
+  const int right = std::min((x + 1) / 2, coarse.width - 1);
+  const int below = std::min((y + 1) / 2, coarse.height - 1);
+  step(coarse[y / 2][x / 2]);
+  step(coarse[y / 2][right]);
+  step(coarse[below][x / 2]);
+  step(coarse[below][right]);
+}
+
+// Brings the light near to where it settles. What is missing far and wide is found on a coarser
+// grid, and the rest from node to node. False without memory.
+bool settle(plane<node> nodes) {
+  const bool is_small = std::max(nodes.width, nodes.height) <= 2;
+  const owned_plane<node> coarse((nodes.width + 1) / 2, (nodes.height + 1) / 2);
+  if (!coarse) return false;
+  for (int round = 0; round < 2; round++) {
+    if (!is_small) {
+      fill_plane<node>(coarse, node{});
+      for (int y = 0; y < nodes.height; y++) {
+        for (int x = 0; x < nodes.width; x++) {
+          const node& here = nodes[y][x];
+          const colour missing = expected_at(nodes, x, y) - (here.pull + 4) * here.light;
+          for_each_around(coarse, x, y, [&](node& near) {
+            near.sum += 0.25f * missing;
+            near.pull += 0.25f * here.pull;
+          });
+        }
+      }
+      if (!settle(coarse)) return false;
+      for (int y = 0; y < nodes.height; y++) {
+        for (int x = 0; x < nodes.width; x++) {
+          for_each_around(coarse, x, y,
+                          [&](const node& near) { nodes[y][x].light += 0.25f * near.light; });
+        }
+      }
+    }
+    // The black fields of a chessboard do not wait for each other, nor do the white ones.
+    for (int pass = 0; pass < 4; pass++) {
+      for (int y = 0; y < nodes.height; y++) {
+        for (int x = (y + pass) % 2; x < nodes.width; x += 2) {
+          nodes[y][x].light = expected_at(nodes, x, y) / (nodes[y][x].pull + 4);
+        }
+      }
     }
   }
-  for (int y = nodes.height - 1; y >= 0; y--) {
-    for (int x = nodes.width - 1; x >= 0; x--) {
-      if (x + 1 < nodes.width) keep_near(nodes[y][x + 1], nodes[y][x]);
-      if (y + 1 < nodes.height) keep_near(nodes[y + 1][x], nodes[y][x]);
-    }
-  }
+  return true;
 }
 
 }  // namespace
 
-uneven_light::uneven_light(const frame_pair& frames, const qz_lx_deghost_params& params) {
+uneven_light::uneven_light(const frame_pair& frames, const qz_lx_deghost_params& params,
+                           const noise_levels& noise) {
   const ruk_size map = frames.reference.u.size();
-  side = std::max({8, map.width / 50, map.height / 50});  // some 50 cells, fewer in a small frame
-  const owned_plane<node> nodes((map.width - 1) / side + 2, (map.height - 1) / side + 2);
-  if (!nodes) return;
-  generate_plane<node>(
-      nodes, 1, [&](int x, int y) { return node_at(frames, params, {x * side, y * side}, side); });
-  find_light(nodes);
+  side = std::max({8, map.width / 100, map.height / 100});  // fewer cells in a small frame
+  const owned_plane<view> views((map.width - 1) / side + 2, (map.height - 1) / side + 2);
+  const owned_plane<node> nodes(views.size());
+  if (!views || !nodes) return;
+  generate_plane<view>(views, 1, [&](int x, int y) {
+    return view_at(frames, params, noise, {x * side, y * side}, side);
+  });
+  generate_plane<node>(nodes, 1, [&](int x, int y) {
+    const view& here = views[y][x];
+    const float pull = 0.001f * here.trust;  // more leaves what has moved, if it is large
+    colour sum = pull * here.difference();
+    for_each_beside(views, x, y, [&](const view& beside) { sum += rise(beside, here); });
+    return node{sum, {}, pull};
+  });
+  if (!settle(nodes)) return;
   courses = owned_plane<uint8_t>(map.width, 3 * nodes.height);
   if (!courses) return;
-  generate_plane<uint8_t>(courses, heavy_work, [&](int x, int row) {
-    const node* const at = nodes[row / 3] + x / side;
-    const float left = at[0].light[row % 3], right = at[1].light[row % 3];
-    return uint8_t(128.5f + left + (right - left) * float(x % side) / float(side));
+  parallel_rows(courses.size(), heavy_work, [&](int row) {
+    const int y = row / 3, c = row % 3;
+    // Light is a part of the difference, and none of it where that is motion.
+    const auto light_at = [&](int x) {
+      const float most = std::min(2 * views[y][x].trust, 1.0f) * views[y][x].difference()[c];
+      return std::clamp(nodes[y][x].light[c], std::min(most, 0.0f), std::max(most, 0.0f));
+    };
+    uint8_t* to = courses[row];
+    uint8_t* const end = to + map.width;
+    for (int x = 0; to < end; x++) {
+      const float left = light_at(x), slope = (light_at(x + 1) - left) / float(side);
+      for (int i = 0; i < side && to < end; i++) *to++ = uint8_t(128.5f + left + slope * float(i));
+    }
   });
 }

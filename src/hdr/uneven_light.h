@@ -9,7 +9,8 @@
 // G and B. It tests false without memory.
 class uneven_light {
  public:
-  uneven_light(const frame_pair& frames, const qz_lx_deghost_params& params);
+  uneven_light(const frame_pair& frames, const qz_lx_deghost_params& params,
+               const noise_levels& noise);
 
   explicit operator bool() const { return bool(courses); }
 

@@ -1,7 +1,6 @@
 #include "hdr/usual_colours.h"
 
 #include "base/owned.h"
-#include "hdr/block_colour.h"
 #include "platform/parallel.h"
 
 namespace {
@@ -18,8 +17,6 @@ struct between {
   int first;
   float shares[2];
 };
-
-using colour = usual_colours::colour;
 
 float highest_of(colour levels) { return std::max({levels[0], levels[1], levels[2]}); }
 
@@ -118,15 +115,6 @@ struct teacher {
 
 }  // namespace
 
-colour colour_of(yuv_planes<const uint8_t> frame, int x, int y) {
-  const auto [r, g, b] = block_at(frame, x, y).rgb;
-  return colour{float(r), float(g), float(b)};
-}
-
-float distance(colour a, colour b) {
-  return std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])});
-}
-
 // What a part of the frame has taught.
 struct usual_colours::part_colours {
   sums still[colours], moved[colours];
@@ -216,7 +204,7 @@ void usual_colours::settle_corners(const part_colours* learned, const uint8_t (&
   });
 }
 
-usual_colours::colour usual_colours::at(int x, int y, colour seen) const {
+colour usual_colours::at(int x, int y, colour seen) const {
   const between column((float(x) + 0.5f) * parts_across, corners);
   const between row((float(y) + 0.5f) * parts_down, corners);
   const int corner = row.first * corners + column.first;

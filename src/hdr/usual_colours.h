@@ -1,6 +1,7 @@
 // What the dark frame usually shows where the reference has lost a colour to strong light.
 #pragma once
 
+#include "hdr/block_colour.h"
 #include "hdr/deghost_loops.h"
 
 // A full channel has lost its level, so no table tells what the dark frame has there. But where the
@@ -14,8 +15,6 @@ class usual_colours {
   // speak for a colour that none of it has. False without memory.
   bool learn(const frame_pair& frames, const ghost_maps<uint8_t>& ghosts,
              const uint8_t (&tables)[3][256]);
-
-  typedef float colour __attribute__((vector_size(16)));  // R, G, B
 
   // How far a colour of the dark frame lies above white: 1 is full.
   float above_white(colour shown) const;
@@ -48,9 +47,3 @@ class usual_colours {
   float white;                     // its level in the dark frame
   colour grids[colours][corners * corners];
 };
-
-// The mean colour of a block.
-usual_colours::colour colour_of(yuv_planes<const uint8_t> frame, int x, int y);
-
-// The greatest of the differences in R, G and B.
-float distance(usual_colours::colour a, usual_colours::colour b);
