@@ -263,7 +263,8 @@ void paint_patches(dice& roll, const qz_frame& reference, const qz_frame& other)
   }
 }
 
-// For a test that fills the tables itself, and wants no colours but theirs.
+// For a test that fills the tables itself. The rules for the dark frame alone, and those for the
+// bright one, do not apply.
 qz_lx_deghost_params without_tables(const qz_lx_deghost_config& settings) {
   dice roll;
   rgb_histograms any;

@@ -13,7 +13,7 @@ float spread(uint8_t byte, float lowest, float highest) {
 qz_lx_err qz_lx_hdr_init_config_v2(qz_lx_hdr_config* config) {
   if (!config) return QZ_LX_ERR_BAD_ARGUMENT;
   *config = {};
-  // Only the signs count: the dark frame comes before the reference, the bright one after it.
+  // Only the signs count.
   config->deghost_configs = {qz_lx_deghost_default_config(-2), qz_lx_deghost_default_config(2)};
   (void)qz_lx_chroma_blend_default_config(config->chroma_stages);
   return QZ_LX_ERR_NONE;

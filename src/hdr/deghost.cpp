@@ -1,6 +1,5 @@
-// Two walks over the frames, band by band: the first maps the ghosts, the second smooths the maps
-// and mixes the reference in. Samples of the blocks tell before how the light differs, and mend the
-// tables of levels for the dark frame, whose usual colours are learned in between.
+// The steps 2 to 9 of ghosts.md. Two of them walk over the frames, band by band: one maps the
+// ghosts, the other mixes the reference in.
 #include "hdr/deghost.h"
 
 #include <algorithm>
@@ -37,7 +36,7 @@ void map_ghosts(const frame_pair& frames, const qz_lx_deghost_params& params,
     const auto part = [&](plane<uint8_t> map) { return map.data ? map.band(first, last) : map; };
     deghost_roi_match_row(
         params, noise, light, first, frames,
-        {part(raw.luma), part(raw.chroma), part(raw.reliability), part(raw.shown)});
+        {part(raw.luma), part(raw.chroma), part(raw.reliability), part(raw.has_colour)});
   });
 }
 
@@ -84,7 +83,7 @@ bool deghost_roi_vec(const frame_pair& frames, const qz_lx_deghost_params& param
       return grown;
     };
     smoothed.reliability = dilated(raw.reliability, reliability_gain, room[2]);
-    smoothed.shown = dilated(raw.shown, unit_gain, room[3]);
+    smoothed.has_colour = dilated(raw.has_colour, unit_gain, room[3]);
     const ruk_rect pixels = {0, 2 * first, 2 * dst.u.width, 2 * (last - first)};
     deghost_roi_blend_row(params, usual, light, first, frames, smoothed, dst.region(pixels));
   };
@@ -110,24 +109,24 @@ ruk_status qz_lx_deghost_host(yuv_planes<const uint8_t> reference, yuv_planes<co
   const auto map = [&](int i) { return qz_lx_roi_shrink(maps[i], border); };
   // The dark frame has rules of its own, which replace colours along with lumas. Where lumas stay,
   // they would only tint them.
-  const bool is_dark = params.direction < 0 && params.replaces_luma();
+  const bool has_own_rules = params.direction < 0 && params.replaces_luma();
   const ghost_maps<uint8_t> raw = {map(0), map(1),
                                    params.reliability_map ? map(2) : plane<uint8_t>{},
-                                   is_dark ? map(3) : plane<uint8_t>{}};
+                                   has_own_rules ? map(3) : plane<uint8_t>{}};
   const frame_pair frames = {reference, other};
-  if (is_dark) keep_near_curves(frames, params);
+  if (has_own_rules) keep_near_curves(frames, params);
   const noise_levels noise = noise_of(reference, params);
   const uneven_light light(frames, params, noise);
   LX_CHECK(light, rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
   map_ghosts(frames, params, noise, light, raw);
   std::unique_ptr<usual_colours> usual;  // too large for the stack of some hosts' threads
-  if (is_dark) {
+  if (has_own_rules) {
     usual = new_record<usual_colours>();
     LX_CHECK(usual && usual->learn(frames, raw, params.luts) &&
                  (!params.reliability_map || settle_doubts(frames, *usual, raw)),
              rukStsNoMemErr, QZ_LX_DEGHOST, "Out of memory!");
   }
-  for (const plane<uint8_t> made : {raw.luma, raw.chroma, raw.reliability, raw.shown}) {
+  for (const plane<uint8_t> made : {raw.luma, raw.chroma, raw.reliability, raw.has_colour}) {
     LX_CHECK_KIT(repeat_edges(made), QZ_LX_DEGHOST);
   }
   LX_CHECK(deghost_roi_vec(frames, params, usual.get(), light, raw, dst), rukStsErr, QZ_LX_DEGHOST,

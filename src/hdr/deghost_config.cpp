@@ -10,7 +10,7 @@ constexpr int band_width = 50;
 constexpr int band_count = 5;
 constexpr uint8_t default_byte = 145;
 
-// Low, high and erode gain: for the exposure before the reference, and for that after it.
+// Low, high and erode gain: for the dark frame, and for the bright one.
 using thresholds = std::tuple<uint8_t, uint8_t, uint8_t>;
 
 // clang-format off
@@ -29,16 +29,16 @@ constexpr thresholds chroma_bands[band_count][2] = {
     {{5, 12, 30}, {10, 30, 64}},
 };
 // clang-format on
-constexpr int32_t channel_lows_after[band_count] = {0, 0, 3, 5, 10};
+constexpr int32_t bright_channel_lows[band_count] = {0, 0, 3, 5, 10};
 
-bool is_after(const qz_lx_deghost_config& config) { return config.direction >= 0; }
+bool is_bright(const qz_lx_deghost_config& config) { return config.direction >= 0; }
 
 }  // namespace
 
 qz_lx_deghost_config qz_lx_deghost_default_config(int32_t direction) {
   qz_lx_deghost_config config = {};
   config.direction = direction;
-  if (is_after(config)) {
+  if (is_bright(config)) {
     config.channel_ranges.fill({0, 245});
   } else {
     config.channel_ranges.fill({0, 230});
@@ -58,9 +58,9 @@ void qz_lx_deghost_tune_luma(uint8_t dg_luma_thr, std::span<qz_lx_deghost_config
       continue;
     }
     std::tie(config.luma_low, config.luma_high, config.luma_erode_gain) =
-        luma_bands[band][is_after(config)];
-    if (!is_after(config)) continue;
-    for (level_range& range : config.channel_ranges) range.low = channel_lows_after[band];
+        luma_bands[band][is_bright(config)];
+    if (!is_bright(config)) continue;
+    for (level_range& range : config.channel_ranges) range.low = bright_channel_lows[band];
   }
 }
 
@@ -72,6 +72,6 @@ void qz_lx_deghost_tune_chroma(uint8_t dg_chroma_thr, std::span<qz_lx_deghost_co
       continue;
     }
     std::tie(config.chroma_low, config.chroma_high, config.chroma_erode_gain) =
-        chroma_bands[band][is_after(config)];
+        chroma_bands[band][is_bright(config)];
   }
 }

@@ -11,7 +11,7 @@ struct level_range {
 };
 
 struct qz_lx_deghost_config {
-  int32_t direction;  // negative for the exposure before the reference, the dark one
+  int32_t direction;  // negative for the dark frame, positive for the bright one
 
   // A difference below `low` is no ghost, one above `high` is wholly one.
   uint8_t luma_low;

@@ -215,19 +215,19 @@ LX_INLINE colour colour_of(const bytes (&rgb)[3], int pixel) {
   constexpr int ramp = 16;
   for (int i = 0; i < at.count; i++) {
     if (share[i] == 0) continue;
-    colour last = {}, there = {};  // one look-up does for a white block
+    colour last = {}, usual_there = {};  // one look-up does for a white block
     for (int k = 0; k < 4; k++) {
       auto& rgb = matched.of[k / 2];
       const int x = 2 * i + k % 2;
-      const colour seen = colour_of(reference.of[k / 2], x), level = colour_of(rgb, x);
-      const colour fullness = clamp(seen - (nearly_full - ramp), colour{}, colour{} + ramp);
+      const colour bright = colour_of(reference.of[k / 2], x), level = colour_of(rgb, x);
+      const colour fullness = clamp(bright - (nearly_full - ramp), colour{}, colour{} + ramp);
       if (fullness[0] + fullness[1] + fullness[2] == 0) continue;
-      if (seen[0] != last[0] || seen[1] != last[1] || seen[2] != last[2]) {
-        there = usual.at(int(at.first) + i, row, seen);
-        last = seen;
+      if (bright[0] != last[0] || bright[1] != last[1] || bright[2] != last[2]) {
+        usual_there = usual.at(int(at.first) + i, row, bright);
+        last = bright;
       }
       const colour part = fullness * (float(share[i]) / (ramp * 255));
-      const colour restored = level + part * (there - level) + 0.5f;
+      const colour restored = level + part * (usual_there - level) + 0.5f;
       for (int c = 0; c < 3; c++) rgb[c][x] = uint8_t(restored[c]);
     }
   }
@@ -262,20 +262,20 @@ LX_INLINE colour colour_of(const bytes (&rgb)[3], int pixel) {
       store_words(raw.luma[row], at, luma_ghosts);
       // Where lumas agree, a colour that the reference may have lost proves nothing.
       words chroma_ghosts = on_ramp(chroma - max(colour - moved, all(0)), params.chroma_ramp);
-      if (raw.shown.data) {
+      if (raw.has_colour.data) {
         const bytes second = max(min(r, g), min(max(r, g), b));
-        const words is_shown = of_parity(second, 0) < nearly_full;
-        store_words(raw.shown[row], at, is_shown & 255);
+        const words has_colour = of_parity(second, 0) < nearly_full;
+        store_words(raw.has_colour[row], at, has_colour & 255);
         // What fills a ghost there is more than the table's grey, so its colour goes with its luma.
-        chroma_ghosts = max(chroma_ghosts, luma_ghosts & ~is_shown);
+        chroma_ghosts = max(chroma_ghosts, luma_ghosts & ~has_colour);
       }
       store_words(raw.chroma[row], at, chroma_ghosts);
       if (raw.reliability.data) {
-        // Where a few levels explain much, the table is but a guess, which would stain a still sky
-        // beside a ghost. What is clearly darker may have moved all the same.
-        constexpr int much = 48;  // more leaves stains
+        // Where the table leaps so far, it is but a guess, which would stain a still sky beside a
+        // ghost. What is clearly darker may have moved all the same.
+        constexpr int leap = 48;  // more leaves stains
         const words is_guess =
-            (luma_ghosts == 0) & (of_parity(luma_noise[g], 0) > all(much)) & ~found.doubtful;
+            (luma_ghosts == 0) & (of_parity(luma_noise[g], 0) > all(leap)) & ~found.doubtful;
         store_words(raw.reliability[row], at,
                     found.reliable & ~is_guess ? all(255) : found.doubtful & in_doubt);
       }
@@ -317,7 +317,7 @@ void qz_lx_ghost_map_dilate(plane<const uint8_t> src, plane<uint8_t> dst, int ga
                                         : load_block(frames.reference, first + row, at));
         rgb_block matched = match(reference, around, at);
         if (usual) {
-          const words lost = (ghosts != 0) & (255 - load_words(smoothed.shown[row], at));
+          const words lost = (ghosts != 0) & (255 - load_words(smoothed.has_colour[row], at));
           if (any(lost)) restore_full(matched, reference, lost, *usual, first + row, at);
         }
         block = mixed(block, to_yuv(matched), shares);

@@ -11,7 +11,7 @@ struct ghost_maps {
   plane<T> luma, chroma;
   // Without data where they are not used.
   plane<T> reliability;  // 0 where the frames cannot tell, as if both are too bright; or `in_doubt`
-  plane<T> shown;        // 0 where two channels of the reference are nearly full
+  plane<T> has_colour;   // 0 where two channels of the reference are nearly full
 };
 
 // Beside a saturated channel another is darker than it could be. That has moved, or strong light

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
-#include <tuple>
 
 #include "util/color_planes.h"
 #include "util/frame.h"
@@ -89,16 +88,16 @@ void match_levels(const qz_lx_hist256& reference, const qz_lx_hist256& other,
   }
 }
 
-// The bounds of the matched reference and of the other frame: `range`, and no more of it than
+// The bounds of the matched reference and of the other frame: their range, and no more of it than
 // what the reference's levels within it become.
-std::pair<level_range, level_range> bounds_of(level_range range, int32_t margin,
-                                              const qz_lx_hist256& reference,
-                                              const qz_lx_hist256& other) {
+void find_bounds(qz_lx_deghost_params& params, int channel, const qz_lx_hist256& reference,
+                 const qz_lx_hist256& other) {
+  const level_range range = params.channel_ranges[channel];
   const nearest_level lowest = find_nearest_level(other.lut, reference.lut[range.low], 0);
   const int highest = find_nearest_level(other.lut, reference.lut[range.high], lowest.next).index;
-  const int low = std::max(range.low, lowest.index);
-  if (highest < range.high) return {{low, highest}, {low, highest - margin}};
-  return {{low, range.high - margin}, {low, range.high}};
+  params.ref_bounds[channel].low = params.other_bounds[channel].low =
+      std::max(range.low, lowest.index);
+  bound_highlights(params, channel, highest);
 }
 
 void ramp_highlights(uint8_t (&luts)[3][256], int count) {
@@ -155,6 +154,13 @@ qz_lx_algo_status qz_lx_calc_deghost_rgb_cdf(const qz_lx_planar_image& image, rg
   return QZ_LX_ALGO_FAILED;
 }
 
+void bound_highlights(qz_lx_deghost_params& params, int channel, int matched) {
+  const int highest = params.channel_ranges[channel].high, margin = params.channel_margins[channel];
+  const bool is_lower = matched < highest;
+  params.ref_bounds[channel].high = is_lower ? matched : highest - margin;
+  params.other_bounds[channel].high = is_lower ? matched - margin : highest;
+}
+
 void lead_to_grey(uint8_t (&luts)[3][256], int count, int top) {
   for (auto& table : luts) {
     const float step = float(top - table[255 - count]) / float(count);
@@ -172,8 +178,7 @@ qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& confi
   params.chroma_ramp = ramp_between(config.chroma_low, config.chroma_high);
   for (int c = 0; c < 3; c++) {
     match_levels(reference[c], other[c], params.luts[c]);
-    std::tie(params.ref_bounds[c], params.other_bounds[c]) =
-        bounds_of(config.channel_ranges[c], config.channel_margins[c], reference[c], other[c]);
+    find_bounds(params, c, reference[c], other[c]);
   }
   if (config.highlight_ramp == 1 && config.highlight_ramp_count != 0) {
     ramp_highlights(params.luts, config.highlight_ramp_count);

@@ -200,11 +200,11 @@ bool ask_neighbours(const frame_pair& frames, const usual_colours& usual,
                     const ghost_maps<uint8_t>& raw) {
   // Both rules are for what the reference shows white, or nearly.
   const auto surely = [&](int x, int y) {
-    return raw.shown[y][x] == 0 && raw.reliability[y][x] == 255 &&
+    return raw.has_colour[y][x] == 0 && raw.reliability[y][x] == 255 &&
            (raw.luma[y][x] != 0 || raw.chroma[y][x] != 0);
   };
   const auto cannot_tell = [&](int x, int y) {
-    return raw.shown[y][x] == 0 && raw.reliability[y][x] == 0;
+    return raw.has_colour[y][x] == 0 && raw.reliability[y][x] == 0;
   };
   const auto is_unusual = [&](int x, int y, float spreads) {
     return usual.is_unusual(frames, x, y, {4, spreads});
@@ -230,15 +230,15 @@ bool ask_neighbours(const frame_pair& frames, const usual_colours& usual,
   // Parts of them may be too faint to join the rest. Then most must end.
   for (const float part : {0.5f, 0.8f}) {
     found.settle_regions([&](ruk_rect square, ruk_rect beyond) {
-      const colour seen = mean_colour(frames.reference, square);
-      const colour shown = mean_colour(frames.other, square);
-      const float unusual = distance(shown, usual.at(square.x, square.y, seen));
+      const colour reference = mean_colour(frames.reference, square);
+      const colour dark = mean_colour(frames.other, square);
+      const float unusual = distance(dark, usual.at(square.x, square.y, reference));
       // The edge of a picture differs in contrast between the frames. So whatever is clear counts
       // alike, which begins at twice what is unusual.
       const auto step = [&](yuv_planes<const uint8_t> frame, colour here) {
         return std::min(distance(here, mean_colour(frame, beyond)), 2 * unusual);
       };
-      const float ends = std::abs(step(frames.other, shown) - step(frames.reference, seen));
+      const float ends = std::abs(step(frames.other, dark) - step(frames.reference, reference));
       return std::min(ends, unusual) - part * unusual;
     });
   }

@@ -12,7 +12,7 @@ using level_table = uint8_t[256];
 // For each step, how many blocks show each part of their level in the dark frame.
 using block_counts = std::array<std::array<uint16_t, parts>, steps>;
 
-float shown_at(float level, int part) { return level * (float(part) + 0.5f) / parts; }
+float dark_level(float level, int part) { return level * (float(part) + 0.5f) / parts; }
 
 // Of a sample of the blocks, in R, G and B.
 void count_blocks(const frame_pair& frames, block_counts (&counts)[3]) {
@@ -21,12 +21,13 @@ void count_blocks(const frame_pair& frames, block_counts (&counts)[3]) {
   for (int row = edge; row < sampled - edge; row++) {
     for (int column = edge; column < sampled - edge; column++) {
       const int x = map.width * column / sampled, y = map.height * row / sampled;
-      const auto seen = block_at(frames.reference, x, y).rgb;
-      const auto shown = block_at(frames.other, x, y).rgb;
+      const auto reference = block_at(frames.reference, x, y).rgb;
+      const auto dark = block_at(frames.other, x, y).rgb;
       // What is lighter in the dark frame has moved.
-      if (shown[0] > seen[0] || shown[1] > seen[1] || shown[2] > seen[2]) continue;
+      if (dark[0] > reference[0] || dark[1] > reference[1] || dark[2] > reference[2]) continue;
       for (int c = 0; c < 3; c++) {
-        if (seen[c] < white_from) counts[c][seen[c] / step][shown[c] * parts / (seen[c] + 1)]++;
+        const int level = reference[c];
+        if (level < white_from) counts[c][level / step][dark[c] * parts / (level + 1)]++;
       }
     }
   }
@@ -62,9 +63,10 @@ void keep_near(const std::array<int, steps>& curve, level_table& table) {
   for (int level = 0; level <= white_from; level++) {
     const float place = std::max(float(level) / step - 0.5f, 0.0f);  // between middles of steps
     const int i = int(place);
-    const float usual = std::lerp(shown_at(float(level), curve[i]),
-                                  shown_at(float(level), curve[i + 1]), place - float(i));
-    table[level] = uint8_t(std::clamp(float(table[level]), usual - tolerated, usual + tolerated));
+    const float on_curve = std::lerp(dark_level(float(level), curve[i]),
+                                     dark_level(float(level), curve[i + 1]), place - float(i));
+    table[level] =
+        uint8_t(std::clamp(float(table[level]), on_curve - tolerated, on_curve + tolerated));
   }
 }
 
@@ -75,7 +77,7 @@ float agreement(const block_counts& counts, const level_table& table) {
     const int level = step * i + step / 2;
     int blocks = 0;
     for (int part = 0; part < parts; part++) {
-      const bool agrees = std::abs(shown_at(float(level), part) - table[level]) < 12;
+      const bool agrees = std::abs(dark_level(float(level), part) - table[level]) < 12;
       if (agrees) blocks += counts[i][part];
     }
     sum += std::sqrt(float(blocks));
@@ -89,13 +91,14 @@ void keep_near_curves(const frame_pair& frames, qz_lx_deghost_params& params) {
   block_counts counts[3] = {};
   count_blocks(frames, counts);
   level_table mended[3];
+  const int grey = params.highlight_ramp_count;
   int top = 0;
   for (int c = 0; c < 3; c++) {
     std::ranges::copy(params.luts[c], mended[c]);
     keep_near(best_curve(counts[c]), mended[c]);
-    top = std::max<int>({top, mended[c][white_from], mended[c][255]});
+    top = std::max<int>({top, mended[c][255 - grey], mended[c][255]});
   }
-  lead_to_grey(mended, 255 - white_from, top);
+  lead_to_grey(mended, grey, top);
   // Where the camera has mapped tones by place, no curve is right, and the tables do better.
   float before = 0, after = 0;
   for (int c = 0; c < 3; c++) {
@@ -105,8 +108,6 @@ void keep_near_curves(const frame_pair& frames, qz_lx_deghost_params& params) {
   if (after <= 1.01f * before) return;
   for (int c = 0; c < 3; c++) {
     std::ranges::copy(mended[c], params.luts[c]);
-    const int brightest = params.channel_ranges[c].high;
-    params.ref_bounds[c].high = std::min<int>(mended[c][brightest], brightest);
-    params.other_bounds[c].high = params.ref_bounds[c].high;
+    bound_highlights(params, c, mended[c][params.channel_ranges[c].high]);
   }
 }

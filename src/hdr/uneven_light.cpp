@@ -57,10 +57,13 @@ colour rise(const view& from, const view& to) {
 }
 
 // The light at a node is the mean of what the four beside it expect, each with the rise from there,
-// and of a little of the difference. All but their own light is in `sum`.
+// and of a little of the difference.
 struct node {
-  colour sum, light;
+  colour sum;  // of the rises and that little: all but the light beside it
+  colour light;
   float pull;  // the weight of the difference
+
+  float weight() const { return 4 + pull; }
 };
 
 // Beyond an edge of the grid lies the node itself.
@@ -72,10 +75,22 @@ void for_each_beside(plane<T> grid, int x, int y, const Step& step) {
   step(grid[std::min(y + 1, grid.height - 1)][x]);
 }
 
+// The expected light, times the weight.
 colour expected_at(plane<node> nodes, int x, int y) {
   colour sum = nodes[y][x].sum;
   for_each_beside(nodes, x, y, [&](const node& beside) { sum += beside.light; });
   return sum;
+}
+
+void smooth(plane<node> nodes) {
+  // The black fields of a chessboard do not wait for each other, nor do the white ones.
+  for (int pass = 0; pass < 4; pass++) {
+    for (int y = 0; y < nodes.height; y++) {
+      for (int x = (y + pass) % 2; x < nodes.width; x += 2) {
+        nodes[y][x].light = expected_at(nodes, x, y) / nodes[y][x].weight();
+      }
+    }
+  }
 }
 
 // The four nodes around a place on a grid of each second line. Some of them may be the same.
@@ -89,41 +104,35 @@ void for_each_around(plane<node> coarse, int x, int y, const Step& step) {
   step(coarse[below][right]);
 }
 
-// Brings the light near to where it settles. What is missing far and wide is found on a coarser
-// grid, and the rest from node to node. False without memory.
+// Brings the light near to where it settles. From node to node it would get there slowly, so a
+// coarse grid first finds what is missing far and wide. False without memory.
 bool settle(plane<node> nodes) {
-  const bool is_small = std::max(nodes.width, nodes.height) <= 2;
+  if (std::max(nodes.width, nodes.height) <= 2) {
+    smooth(nodes);
+    return true;
+  }
   const owned_plane<node> coarse((nodes.width + 1) / 2, (nodes.height + 1) / 2);
   if (!coarse) return false;
   for (int round = 0; round < 2; round++) {
-    if (!is_small) {
-      fill_plane<node>(coarse, node{});
-      for (int y = 0; y < nodes.height; y++) {
-        for (int x = 0; x < nodes.width; x++) {
-          const node& here = nodes[y][x];
-          const colour missing = expected_at(nodes, x, y) - (here.pull + 4) * here.light;
-          for_each_around(coarse, x, y, [&](node& near) {
-            near.sum += 0.25f * missing;
-            near.pull += 0.25f * here.pull;
-          });
-        }
-      }
-      if (!settle(coarse)) return false;
-      for (int y = 0; y < nodes.height; y++) {
-        for (int x = 0; x < nodes.width; x++) {
-          for_each_around(coarse, x, y,
-                          [&](const node& near) { nodes[y][x].light += 0.25f * near.light; });
-        }
+    fill_plane<node>(coarse, node{});
+    for (int y = 0; y < nodes.height; y++) {
+      for (int x = 0; x < nodes.width; x++) {
+        const node& here = nodes[y][x];
+        const colour missing = expected_at(nodes, x, y) - here.weight() * here.light;
+        for_each_around(coarse, x, y, [&](node& near) {
+          near.sum += missing / 4;
+          near.pull += here.pull / 4;
+        });
       }
     }
-    // The black fields of a chessboard do not wait for each other, nor do the white ones.
-    for (int pass = 0; pass < 4; pass++) {
-      for (int y = 0; y < nodes.height; y++) {
-        for (int x = (y + pass) % 2; x < nodes.width; x += 2) {
-          nodes[y][x].light = expected_at(nodes, x, y) / (nodes[y][x].pull + 4);
-        }
+    if (!settle(coarse)) return false;
+    for (int y = 0; y < nodes.height; y++) {
+      for (int x = 0; x < nodes.width; x++) {
+        colour& light = nodes[y][x].light;
+        for_each_around(coarse, x, y, [&](const node& near) { light += near.light / 4; });
       }
     }
+    smooth(nodes);
   }
   return true;
 }

@@ -32,9 +32,9 @@ struct sums {
     squares += weight * other.squares;
   }
 
-  void add(colour shown, double weight) {
-    shown[3] = 1;
-    const exact same = __builtin_convertvector(shown, exact);
+  void add(colour dark, double weight) {
+    dark[3] = 1;
+    const exact same = __builtin_convertvector(dark, exact);
     add({same, same * same}, weight);
   }
 
@@ -62,7 +62,7 @@ bool are_around(const ghost_maps<uint8_t>& ghosts, int x, int y, int distance, b
 // How the dark frame shows a colour of the reference, and how much that counts as something that
 // stands still and as something that has moved.
 struct lesson {
-  colour seen = {}, shown = {};
+  colour reference = {}, dark = {};
   float still = 0, moved = 0;
 };
 
@@ -74,13 +74,14 @@ struct teacher {
   const usual_colours& usual;  // of which white is known
 
   lesson operator()(int x, int y) const {
-    const colour here = colour_of(frames.reference, x, y), shown = colour_of(frames.other, x, y);
-    if (is_still(ghosts, x, y)) return {here, shown, trust(x, y, shown), 0};
-    if (!has_moved(x, y, here, shown)) return {};
+    const colour reference = colour_of(frames.reference, x, y);
+    const colour dark = colour_of(frames.other, x, y);
+    if (is_still(ghosts, x, y)) return {reference, dark, trust(x, y, dark), 0};
+    if (!has_moved(x, y, reference, dark)) return {};
     // What is far above white is a light that stands still, as the sun. Someone hides it in the
     // reference.
-    const float moved = std::clamp(2 - 2 * usual.above_white(shown), 0.0f, 1.0f);
-    return {seen_elsewhere(shown), shown, 1 - moved, moved};
+    const float moved = std::clamp(2 - 2 * usual.above_white(dark), 0.0f, 1.0f);
+    return {in_reference(dark), dark, 1 - moved, moved};
   }
 
  private:
@@ -88,52 +89,57 @@ struct teacher {
 
   // What moves is seldom found as a whole. So what lies near a ghost counts little, and so does
   // what is in doubt, unless it is brighter than white, as a lamp.
-  float trust(int x, int y, colour shown) const {
-    constexpr float little = 0.05f;
-    if (!are_around(ghosts, x, y, reach(), true)) return little;
+  float trust(int x, int y, colour dark) const {
+    constexpr float least = 0.05f;
+    if (!are_around(ghosts, x, y, reach(), true)) return least;
     if (!ghosts.reliability.data || ghosts.reliability[y][x] != in_doubt) return 1;
-    return std::clamp(2 * usual.above_white(shown), little, 1.0f);
+    return std::clamp(2 * usual.above_white(dark), least, 1.0f);
   }
 
   // Not every ghost has moved. Where the tables are wrong by a few levels, dark ground seems to,
   // and the edge of a ghost may be that of a lamp.
-  bool has_moved(int x, int y, colour here, colour shown) const {
-    constexpr float few = 20;
-    const auto differs = [&](int c) { return std::abs(shown[c] - tables[c][int(here[c])]) > few; };
+  bool has_moved(int x, int y, colour reference, colour dark) const {
+    constexpr float table_error = 20;
+    const auto differs = [&](int c) {
+      return std::abs(dark[c] - tables[c][int(reference[c])]) > table_error;
+    };
     return (differs(0) || differs(1) || differs(2)) && are_around(ghosts, x, y, reach() / 6, false);
   }
 
   // In which colour the reference shows what has moved, in another place: the tables tell.
-  colour seen_elsewhere(colour shown) const {
-    colour seen = {};
+  colour in_reference(colour dark) const {
+    colour reference = {};
     for (int c = 0; c < 3; c++) {
-      seen[c] = float(std::ranges::lower_bound(tables[c], int(shown[c])) - tables[c]);
+      reference[c] = float(std::ranges::lower_bound(tables[c], int(dark[c])) - tables[c]);
     }
-    return seen;
+    return reference;
   }
 };
 
 }  // namespace
+
+// At 255 times the sixth root of 0, 1/4 ... 1, so the nodes of a channel are finest near white.
+constexpr int node_levels[] = {0, 202, 227, 243, 255};
 
 // What a part of the frame has taught.
 struct usual_colours::part_colours {
   sums still[colours], moved[colours];
 };
 
-float usual_colours::above_white(colour shown) const {
-  return (highest_of(shown) - white) / (256 - white);
+float usual_colours::above_white(colour dark) const {
+  return (highest_of(dark) - white) / (256 - white);
 }
 
 // Calls step(node, its share) for the four nodes around a colour, whose brightest channel counts as
 // full.
 template <class Step>
-void usual_colours::around(colour seen, const Step& step) {
+void usual_colours::around(colour reference, const Step& step) {
   constexpr int strides[] = {nodes * nodes, nodes, 1};
-  const int brighter = seen[0] < seen[1], full = seen[brighter] < seen[2] ? 2 : brighter;
+  const int brighter = reference[0] < reference[1];
+  const int full = reference[brighter] < reference[2] ? 2 : brighter;
   const int c = (full + 1) % 3, d = (full + 2) % 3;
-  // The nodes of a channel lie at the levels 0, 202, 227, 243 and 255.
-  const colour part = seen * (1 / 255.0f), cube = part * part * part;
-  const colour place = cube * cube * float(nodes - 1);
+  const colour part = reference * (1 / 255.0f), cube = part * part * part;
+  const colour place = cube * cube * float(nodes - 1);  // node_levels has the inverse
   const between of_c(place[c], nodes), of_d(place[d], nodes);
   const int first = (nodes - 1) * strides[full] + of_c.first * strides[c] + of_d.first * strides[d];
   for (int i = 0; i < 2; i++) {
@@ -162,10 +168,10 @@ bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& g
       for (int x = size.width * column / parts; x < size.width * (column + 1) / parts;
            x += stride) {
         const lesson taught = teach(x, y);
-        if (highest_of(taught.seen) < nearly_full) continue;
-        around(taught.seen, [&](int node, float share) {
-          still[node].add(taught.shown, taught.still * share);
-          moved[node].add(taught.shown, taught.moved * share);
+        if (highest_of(taught.reference) < nearly_full) continue;
+        around(taught.reference, [&](int node, float share) {
+          still[node].add(taught.dark, taught.still * share);
+          moved[node].add(taught.dark, taught.moved * share);
         });
       }
     }
@@ -176,7 +182,7 @@ bool usual_colours::learn(const frame_pair& frames, const ghost_maps<uint8_t>& g
 
 void usual_colours::settle_corners(const part_colours* learned, const uint8_t (&tables)[3][256]) {
   const auto matched = [&](int channel, int node) {
-    return float(tables[channel][int(255 * std::pow(float(node) / (nodes - 1), 1 / 6.0f))]);
+    return float(tables[channel][node_levels[node]]);
   };
   colour by_tables[colours];
   for (int i = 0; i < colours; i++) {
@@ -185,7 +191,7 @@ void usual_colours::settle_corners(const part_colours* learned, const uint8_t (&
   }
   // What stands still tells about its surroundings. What has moved may be anywhere by now, though
   // most likely it is near.
-  constexpr float much = 12;  // less leaves white clothes tinted, more pales what stands still
+  constexpr float weight_of_moved = 12;  // less tints white clothes, more pales what stands still
   platform::parallel_each(corners * corners, [&](int corner) {
     sums known[colours] = {};
     for (int part = 0; part < parts * parts; part++) {
@@ -194,7 +200,7 @@ void usual_colours::settle_corners(const part_colours* learned, const uint8_t (&
       const float square = down * down + across * across;  // of the distance
       for (int i = 0; i < colours; i++) {
         if (square < 1) known[i].add(learned[part].still[i], 1);
-        known[i].add(learned[part].moved[i], much / (1 + square));
+        known[i].add(learned[part].moved[i], weight_of_moved / (1 + square));
       }
     }
     for (int i = 0; i < colours; i++) {
@@ -204,12 +210,12 @@ void usual_colours::settle_corners(const part_colours* learned, const uint8_t (&
   });
 }
 
-colour usual_colours::at(int x, int y, colour seen) const {
+colour usual_colours::at(int x, int y, colour reference) const {
   const between column((float(x) + 0.5f) * parts_across, corners);
   const between row((float(y) + 0.5f) * parts_down, corners);
   const int corner = row.first * corners + column.first;
   colour usual = {};
-  around(seen, [&](int node, float share) {
+  around(reference, [&](int node, float share) {
     const colour* const at = grids[node] + corner;
     const colour above = column.shares[0] * at[0] + column.shares[1] * at[1];
     const colour below = column.shares[0] * at[corners] + column.shares[1] * at[corners + 1];
@@ -219,8 +225,8 @@ colour usual_colours::at(int x, int y, colour seen) const {
 }
 
 bool usual_colours::is_unusual(const frame_pair& frames, int x, int y, tolerance allowed) const {
-  const colour shown = colour_of(frames.other, x, y);
-  if (above_white(shown) > 0.7f) return false;
+  const colour dark = colour_of(frames.other, x, y);
+  if (above_white(dark) > 0.7f) return false;
   const colour usual = at(x, y, colour_of(frames.reference, x, y));
-  return distance(shown, usual) > allowed.levels + allowed.spreads * usual[3];
+  return distance(dark, usual) > allowed.levels + allowed.spreads * usual[3];
 }

@@ -17,10 +17,10 @@ class usual_colours {
              const uint8_t (&tables)[3][256]);
 
   // How far a colour of the dark frame lies above white: 1 is full.
-  float above_white(colour shown) const;
+  float above_white(colour dark) const;
 
   // For a colour of the reference. The fourth lane has the spread of the other three.
-  colour at(int x, int y, colour seen) const;
+  colour at(int x, int y, colour reference) const;
 
   // By how much a colour may differ from the usual one.
   struct tolerance {
@@ -39,7 +39,7 @@ class usual_colours {
   struct part_colours;
 
   template <class Step>
-  static void around(colour seen, const Step& step);
+  static void around(colour reference, const Step& step);
 
   void settle_corners(const part_colours* learned, const uint8_t (&tables)[3][256]);
 

@@ -74,7 +74,7 @@ qz_lx_err process_start(unit_warp_engine* engine) {
   const warp_margins margins = {luma_of(output).size(),
                                 qz_lx_warp_margins(input.width, input.height).margin};
   CHECK(qz_lx_calc_warp_coords(*nodes.descr, luma_of(input).size(), margins, *engine->motion,
-                               qz_lx_warp_fw_variant(acc, 1)) == 0,
+                               qz_lx_warp_fw_variant(acc, QZ_LX_TARGET_QVE)) == 0,
         INTERNAL, "Warping coordinates calculation failed.");
   stopwatch watch;
   const frame_to_warp frame = {input.address, &nodes};

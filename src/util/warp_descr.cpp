@@ -38,5 +38,6 @@ void qz_lx_warp_descr_free::operator()(qz_lx_warp_descr* descr) const {
 
 // The stepping does not matter here, though it chooses the firmware's name.
 int qz_lx_warp_fw_variant(const qz_lx_acc_api* acc, int32_t mode) {
-  return acc && mode == 1 && (acc->isp_model == 7731 || acc->isp_model == 77) ? 2 : 0;
+  const bool on_unit = acc && mode == QZ_LX_TARGET_QVE;
+  return on_unit && (acc->isp_model == 7731 || acc->isp_model == 77) ? 2 : 0;
 }

@@ -23,7 +23,7 @@ struct qz_lx_warp_descr {
   int32_t extent_bottom;
   int32_t extent_left;
   int32_t extent_right;
-  int32_t fw_param;
+  int32_t fw_param;  // as it was allocated; never read
 
   size_t table_size() const { return size_t(table_height) * row_entries * sizeof(int32_t); }
 };
@@ -40,5 +40,5 @@ using owned_warp_descr = std::unique_ptr<qz_lx_warp_descr, qz_lx_warp_descr_free
 owned_warp_descr qz_lx_warp_descr_alloc(const qz_lx_context* ctx, int32_t width, int32_t height,
                                         int32_t fw_param = 5);
 
-// Which coordinates the firmware expects in the tables: variant 0 or 2.
+// Which coordinates the firmware expects in the tables: variant 0 or 2. The mode is a qz_lx_target.
 int qz_lx_warp_fw_variant(const qz_lx_acc_api* acc, int32_t mode);
