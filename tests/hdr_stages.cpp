@@ -152,7 +152,7 @@ struct plain_deghost {
       others[c] = o;
     }
     const bool none_saturated = not_saturated == triple{1, 1, 1};
-    const bool is_full = std::ranges::max(others) >= white_from;
+    const bool is_full = std::ranges::max(others) >= full_from;
     bool doubt = false;
     for (int c = 0; c < 3; c++) {
       const bool is_lighter = difference[c] < -20 && !is_full;

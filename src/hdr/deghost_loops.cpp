@@ -65,7 +65,7 @@ LX_INLINE comparison compare(const qz_lx_deghost_params& params, const rgb_block
   // moved, and only one that is darker is in doubt. Where that frame is full, too, its own colour
   // has paled. And where lumas stay, a lost colour would only tint them.
   constexpr int clearly = 20;  // less takes lamps and carvings for motion, more leaves ghosts
-  const words is_mute = params.replaces_luma() ? brightest >= all(white_from) : all(-1);
+  const words is_mute = params.replaces_luma() ? brightest >= all(full_from) : all(-1);
   const auto tells = [&](int c) {
     if (!params.joint_saturation) return not_saturated[c];
     return none_saturated | (not_saturated[c] & ~is_mute & (difference[c] < all(-clearly)));

@@ -27,7 +27,7 @@ struct ghost_ramp {
   int32_t shift;
 };
 
-constexpr int white_from = 250;   // compression blurs white a little
+constexpr int full_from = 250;    // compression blurs that a little
 constexpr int nearly_full = 240;  // from here on a tone curve may be so flat that colours are lost
 
 // The configuration, and what follows from it for a pair of frames.

@@ -27,7 +27,7 @@ void count_blocks(const frame_pair& frames, block_counts (&counts)[3]) {
       if (dark[0] > reference[0] || dark[1] > reference[1] || dark[2] > reference[2]) continue;
       for (int c = 0; c < 3; c++) {
         const int level = reference[c];
-        if (level < white_from) counts[c][level / step][dark[c] * parts / (level + 1)]++;
+        if (level < full_from) counts[c][level / step][dark[c] * parts / (level + 1)]++;
       }
     }
   }
@@ -60,7 +60,7 @@ std::array<int, steps> best_curve(const block_counts& counts) {
 
 void keep_near(const std::array<int, steps>& curve, level_table& table) {
   constexpr float tolerated = 6;
-  for (int level = 0; level <= white_from; level++) {
+  for (int level = 0; level <= full_from; level++) {
     const float place = std::max(float(level) / step - 0.5f, 0.0f);  // between middles of steps
     const int i = int(place);
     const float on_curve = std::lerp(dark_level(float(level), curve[i]),
