@@ -2,8 +2,6 @@
 // ghosts, the other mixes the reference in.
 #include "hdr/deghost.h"
 
-#include <algorithm>
-
 #include "base/owned.h"
 #include "base/status.h"
 #include "hdr/deghost_loops.h"

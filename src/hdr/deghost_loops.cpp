@@ -215,19 +215,19 @@ LX_INLINE colour colour_of(const bytes (&rgb)[3], int pixel) {
   constexpr int ramp = 16;
   for (int i = 0; i < at.count; i++) {
     if (share[i] == 0) continue;
-    colour last = {}, usual_there = {};  // one look-up does for a white block
+    colour last = {}, there = {};  // one look-up does for a white block
     for (int k = 0; k < 4; k++) {
       auto& rgb = matched.of[k / 2];
       const int x = 2 * i + k % 2;
-      const colour bright = colour_of(reference.of[k / 2], x), level = colour_of(rgb, x);
-      const colour fullness = clamp(bright - (nearly_full - ramp), colour{}, colour{} + ramp);
+      const colour pixel = colour_of(reference.of[k / 2], x), level = colour_of(rgb, x);
+      const colour fullness = clamp(pixel - (nearly_full - ramp), colour{}, colour{} + ramp);
       if (fullness[0] + fullness[1] + fullness[2] == 0) continue;
-      if (bright[0] != last[0] || bright[1] != last[1] || bright[2] != last[2]) {
-        usual_there = usual.at(int(at.first) + i, row, bright);
-        last = bright;
+      if (pixel[0] != last[0] || pixel[1] != last[1] || pixel[2] != last[2]) {
+        there = usual.at(int(at.first) + i, row, pixel);
+        last = pixel;
       }
       const colour part = fullness * (float(share[i]) / (ramp * 255));
-      const colour restored = level + part * (usual_there - level) + 0.5f;
+      const colour restored = level + part * (there - level) + 0.5f;
       for (int c = 0; c < 3; c++) rgb[c][x] = uint8_t(restored[c]);
     }
   }

@@ -44,8 +44,8 @@ qz_lx_deghost_params qz_lx_init_deghost_params(const qz_lx_deghost_config& confi
                                                const rgb_histograms& reference,
                                                const rgb_histograms& other, int32_t form = 0);
 
-// Sets where a channel is full in both frames: at the end of its range, or lower, where the matched
-// reference has that level.
+// Ends the bounds of a channel in both frames: at the end of its range, or at what that level of
+// the reference becomes when matched, if that is lower.
 void bound_highlights(qz_lx_deghost_params& params, int channel, int matched);
 
 // Leads the last `count` entries of the three tables to `top`, so that white takes no tint.

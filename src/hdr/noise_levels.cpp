@@ -70,6 +70,7 @@ noise_levels noise_of(yuv_planes<const uint8_t> reference, const qz_lx_deghost_p
     for (const auto& table : params.luts) {
       noise.colour[level] = std::max(noise.colour[level], explained_by(table, level, few));
     }
+    // Half as much again as the noise becomes, and 1 for rounding. More leaves pale ghosts.
     const auto [below, above] = leaps(green, level, measured);
     noise.edge[level] = uint8_t(std::min(1 + 3 * (below + above) / 4, 255));
   }

@@ -105,14 +105,12 @@ void for_each_around(plane<node> coarse, int x, int y, const Step& step) {
 }
 
 // Brings the light near to where it settles. From node to node it would get there slowly, so a
-// coarse grid first finds what is missing far and wide. False without memory.
-bool settle(plane<node> nodes) {
-  if (std::max(nodes.width, nodes.height) <= 2) {
-    smooth(nodes);
-    return true;
-  }
-  const owned_plane<node> coarse((nodes.width + 1) / 2, (nodes.height + 1) / 2);
-  if (!coarse) return false;
+// coarse grid first finds what is missing far and wide. That grid and still coarser ones lie below
+// the nodes, in the same plane.
+void settle(plane<node> nodes) {
+  if (std::max(nodes.width, nodes.height) <= 2) return smooth(nodes);
+  const plane<node> coarse =
+      nodes.region(0, nodes.height, (nodes.width + 1) / 2, (nodes.height + 1) / 2);
   for (int round = 0; round < 2; round++) {
     fill_plane<node>(coarse, node{});
     for (int y = 0; y < nodes.height; y++) {
@@ -125,7 +123,7 @@ bool settle(plane<node> nodes) {
         });
       }
     }
-    if (!settle(coarse)) return false;
+    settle(coarse);
     for (int y = 0; y < nodes.height; y++) {
       for (int x = 0; x < nodes.width; x++) {
         colour& light = nodes[y][x].light;
@@ -134,7 +132,6 @@ bool settle(plane<node> nodes) {
     }
     smooth(nodes);
   }
-  return true;
 }
 
 }  // namespace
@@ -144,8 +141,10 @@ uneven_light::uneven_light(const frame_pair& frames, const qz_lx_deghost_params&
   const ruk_size map = frames.reference.u.size();
   side = std::max({8, map.width / 100, map.height / 100});  // fewer cells in a small frame
   const owned_plane<view> views((map.width - 1) / side + 2, (map.height - 1) / side + 2);
-  const owned_plane<node> nodes(views.size());
-  if (!views || !nodes) return;
+  // The coarser grids take as many rows again, and some for rounding up.
+  const owned_plane<node> grids(views.width, 2 * views.height + 8);
+  if (!views || !grids) return;
+  const plane<node> nodes = grids.band(0, views.height);
   generate_plane<view>(views, 1, [&](int x, int y) {
     return view_at(frames, params, noise, {x * side, y * side}, side);
   });
@@ -156,7 +155,7 @@ uneven_light::uneven_light(const frame_pair& frames, const qz_lx_deghost_params&
     for_each_beside(views, x, y, [&](const view& beside) { sum += rise(beside, here); });
     return node{sum, {}, pull};
   });
-  if (!settle(nodes)) return;
+  settle(nodes);
   courses = owned_plane<uint8_t>(map.width, 3 * nodes.height);
   if (!courses) return;
   parallel_rows(courses.size(), heavy_work, [&](int row) {
